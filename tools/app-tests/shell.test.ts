@@ -109,7 +109,7 @@ test("a quit ends the engine, and the next start puts both windows back where th
   await waitFor("one window", async () => (await appWindows()).length === 1);
 });
 
-test("a local program's own window asks before its close loses unsaved text", async (t) => {
+test("a local program's own window asks before a quit or its close loses unsaved text", async (t) => {
   const site = await startSite();
   t.after(site.stop);
   const url = site.page("<script>onbeforeunload = (event) => event.preventDefault()</script>");
@@ -120,9 +120,14 @@ test("a local program's own window asks before its close loses unsaved text", as
   await waitFor("its page", () => app.control.evaluate(layers[0]!.pageId, isReady));
   await app.control.holdDialogs();
   t.after(() => app.control.holdDialogs(false));
-  for (const button of ["Stay", "Leave"]) {
+  await app.control.pressKey(layers[0]!.pageId, "a");
+  for (const [leave, button] of [
+    [() => app.control.quit(), "Stay"],
+    [() => app.control.actOnWindow(id, "close"), "Stay"],
+    [() => app.control.actOnWindow(id, "close"), "Leave"],
+  ] as const) {
     const asked = app.control.nextShown("message-box", ({ message }) => /^Leave/.test(message));
-    await app.control.actOnWindow(id, "close");
+    await leave();
     await app.control.answer((await asked).id, { button });
   }
   await waitFor("the window to close", async () => !(await find()));

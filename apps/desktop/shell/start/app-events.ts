@@ -5,7 +5,6 @@ import { app, autoUpdater } from "electron";
 import { holdQuit, type QuitHold } from "../lifecycle/quit-hold.ts";
 import { noteQuitOf } from "../move/move.ts";
 import { forwardedDeepLinks } from "../windows/deep-links.ts";
-import { askForUnsavedText } from "../windows/unsaved-text.ts";
 import { startAfterReady } from "./after-ready.ts";
 import type { Parts } from "./parts.ts";
 
@@ -25,7 +24,7 @@ export function wireAppEvents(parts: Parts) {
   });
   const quit = holdQuit({
     app,
-    mayQuit: () => mustQuit || browser.panel.mayEnd(),
+    mayQuit: () => mustQuit || browser.mayQuit(),
     shutDown: shutdown.shutDownForQuit,
     shutDownAlready: shutdown.runtimeDisposedForQuit,
     showShutdown: shutdown.showShutdown,
@@ -83,15 +82,12 @@ function followLastWindow({ launch, windows, browser }: Parts, quit: QuitHold) {
       void answer.then((agreed) => agreed && !window.isDestroyed() && window.close());
     }),
   );
-  // Also those that a page opens, such as a notebook that runs on this computer.
-  app.on("browser-window-created", (_event, window) =>
-    askForUnsavedText(window, {
-      isQuitting: quit.quitting,
-      mayLeave: browser.panel.mayLeavePage,
-    }),
-  );
   // An update's install closes the windows on macOS first, and quits only when all of them are gone.
   let isInstalling = false;
+  // Also those that a page opens, such as a notebook that runs on this computer.
+  app.on("browser-window-created", (_event, window) =>
+    browser.unsavedText.watch(window, () => quit.quitting() || isInstalling),
+  );
   autoUpdater.on("before-quit-for-update", () => {
     isInstalling = true;
     windows.saved.saveForQuit();

@@ -15,6 +15,7 @@ import {
 import { isWebAddress } from "../browser/addresses.ts";
 import { createBrowserAgent } from "../browser/agent/agent.ts";
 import { leaveReloadKeyToPage } from "../browser/menu-keys.ts";
+import { holdsUnsavedText } from "../browser/panel/leaving.ts";
 import { type BrowserPanel, createBrowserPanel } from "../browser/panel/panel.ts";
 import {
   BROWSER_SESSION_PARTITION,
@@ -25,6 +26,7 @@ import { createBrowserSwitches } from "../browser/switches.ts";
 import { readAppLanguage } from "../runtime/stored-settings.ts";
 import { installBrowserPanelPermissionHandlers } from "../windows/permissions.ts";
 import { nameOfAppWindow } from "../windows/registry.ts";
+import { createUnsavedText } from "../windows/unsaved-text.ts";
 import type { WiredAccount } from "./account.ts";
 import type { BridgeScriptPath } from "./bridge-scripts.ts";
 import type { Launch } from "./launch.ts";
@@ -75,6 +77,12 @@ export function wireBrowser(launch: Launch, needs: Needs) {
     clearPartition: () => app.whenReady().then(() => clearPartition(partition())),
   });
 
+  const unsavedText = createUnsavedText({
+    ownWindows: windows.viewHostWindows,
+    holdsUnsavedText,
+    mayLeave: panel.mayLeavePage,
+  });
+
   followWindows(panel, windows, launch);
   account.session.subscribe(({ status }) => status === "signed_in" && switches.askOrganisation());
   account.onOrganisationChanged(switches.askOrganisation);
@@ -87,6 +95,13 @@ export function wireBrowser(launch: Launch, needs: Needs) {
   return {
     panel,
     switches,
+    unsavedText,
+    /** Asks the member about unsaved text in the tabs and in the windows of other programs' pages. */
+    mayQuit(): true | Promise<boolean> {
+      const answer = panel.mayEnd();
+      if (answer === true) return unsavedText.mayEnd();
+      return answer.then((agreed) => agreed && unsavedText.mayEnd());
+    },
     agent: createBrowserAgent({
       panel,
       mainWindowContents: () => registry.liveAppWindows().map((window) => window.webContents),

@@ -21,7 +21,7 @@ export function registerChannels(parts: Parts) {
     ...createCommandChannel(commandTableOf(parts)),
     ...createShellChannels({
       openExternalUrl: system.openExternalUrl,
-      relaunch: async () => void ((await parts.browser.panel.mayEnd()) && launch.relaunch()),
+      relaunch: async () => void ((await parts.browser.mayQuit()) && launch.relaunch()),
     }),
     ...parts.account.channels,
     ...parts.browser.panel.channels,

@@ -1,30 +1,69 @@
 // A page may keep its window open for the text that the member has typed in it. The web view says
 // nothing about it: the window would stay as if the click on its cross had been lost.
 import type { BrowserWindow, WebContents } from "electron";
+import { isTextKey, onClickOrKey } from "../browser/popup-gate.ts";
+import { reveal } from "./bring-forward.ts";
 
 type Needs = {
-  isQuitting(): boolean;
+  /** The windows that show the app's own page, which keeps what is typed in it. */
+  ownWindows(): BrowserWindow[];
+  holdsUnsavedText(page: WebContents): Promise<boolean>;
   mayLeave(window: BrowserWindow, page: WebContents): Promise<boolean>;
 };
 
-/** Asks the member at the window's close. A quit no longer asks, since its shutdown has already run. */
-export function askForUnsavedText(window: BrowserWindow, { isQuitting, mayLeave }: Needs) {
-  const page = window.webContents;
-  let state: "open" | "closing" | "asking" | "agreed" = "open";
+export function createUnsavedText({ ownWindows, holdsUnsavedText, mayLeave }: Needs) {
+  const typedIn = new Set<BrowserWindow>();
+  const asking = new Set<BrowserWindow>();
 
-  async function ask() {
-    state = "asking";
-    const agreed = await mayLeave(window, page).catch(() => false);
-    state = agreed ? "agreed" : "open";
-    if (agreed && !window.isDestroyed()) window.close();
+  function ask(window: BrowserWindow): Promise<boolean> {
+    asking.add(window);
+    return mayLeave(window, window.webContents)
+      .catch(() => false)
+      .finally(() => asking.delete(window));
   }
 
-  window.on("close", (event) => {
-    if (state === "open" && !event.defaultPrevented) state = "closing";
-  });
-  // Preventing this event leaves the page.
-  page.on("will-prevent-unload", (event) => {
-    if (isQuitting() || state === "agreed") event.preventDefault();
-    else if (state === "closing") void ask();
-  });
+  async function askAll(windows: BrowserWindow[]): Promise<boolean> {
+    for (const window of windows) {
+      if (window.isDestroyed() || !(await holdsUnsavedText(window.webContents))) continue;
+      if (window.isDestroyed()) continue;
+      // Another quit must not ask the same once more.
+      if (asking.size > 0) return false;
+      reveal(window);
+      if (!(await ask(window))) return false;
+    }
+    for (const window of windows) typedIn.delete(window);
+    return true;
+  }
+
+  return {
+    /**
+     * Asks the member at the window's close. Once the app is ending nothing asks any more, since its
+     * shutdown has already run.
+     */
+    watch(window: BrowserWindow, isEnding: () => boolean) {
+      const page = window.webContents;
+      let state: "open" | "closing" | "agreed" = "open";
+      onClickOrKey(page, (input) => isTextKey(input) && typedIn.add(window));
+      window.on("closed", () => typedIn.delete(window));
+      window.on("close", (event) => {
+        if (state === "open" && !event.defaultPrevented) state = "closing";
+      });
+      // Preventing this event leaves the page.
+      page.on("will-prevent-unload", (event) => {
+        if (isEnding() || state === "agreed") return event.preventDefault();
+        if (state !== "closing" || asking.has(window)) return;
+        void ask(window).then((agreed) => {
+          state = agreed ? "agreed" : "open";
+          if (agreed && !window.isDestroyed()) window.close();
+        });
+      });
+    },
+
+    /** For a quit, which also closes the windows of other programs' pages. True at once if it loses nothing. */
+    mayEnd(): true | Promise<boolean> {
+      const own = new Set(ownWindows());
+      const windows = [...typedIn].filter((window) => !own.has(window));
+      return windows.length === 0 || askAll(windows);
+    },
+  };
 }

@@ -205,7 +205,7 @@ export function createLeaving(needs: Needs) {
 }
 
 /** A form or an editor often lies in a frame. Of the frames only a clear yes counts: many run no scripts. */
-async function holdsUnsavedText(page: WebContents): Promise<boolean> {
+export async function holdsUnsavedText(page: WebContents): Promise<boolean> {
   const answers = page.mainFrame.framesInSubtree.map((frame) => {
     const answer = frame.executeJavaScript(HOLDS_UNSAVED_TEXT).catch(() => undefined);
     return firstOf(answer, { ms: ANSWER_MS });
