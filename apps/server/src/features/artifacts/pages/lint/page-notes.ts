@@ -11,27 +11,29 @@ import {
   valuesOf,
 } from "./addresses.ts";
 import { bundleLibraryNotes, otherHostsNote } from "./library-notes.ts";
-import { missingNames } from "./missing-names.ts";
+import { outsideNames } from "./outside-names.ts";
 import { isMarkedScript, type PageTag, type PageText } from "./read-page.ts";
 import { syntaxNote } from "./syntax-note.ts";
 
 const MAX_NAMED_FILES = 3;
 
-const CODE_FROM_TEXT = /\beval\s*\(|\bnew\s+Function\s*\(/;
-const DIALOG = /(?:(?<![.\w$])|\bwindow\.)(?:alert|confirm|prompt)\s*\(/;
-const STOPS_SUBMIT = /preventDefault|\bsubmit\b/;
+const CODE_FROM_TEXT = ["eval", "new Function"];
+const DIALOGS = ["alert", "confirm", "prompt"];
+const BLOCKED = ["localStorage", "sessionStorage", "indexedDB", "fetch", "XMLHttpRequest"];
+/** Reading megabytes of data as a script takes seconds. */
+const MAY_NEED_BROWSER = new RegExp([...CODE_FROM_TEXT, ...DIALOGS, ...BLOCKED].join("|"));
 
-const BLOCKED = {
-  localStorage: /\blocalStorage\b/,
-  sessionStorage: /\bsessionStorage\b/,
-  indexedDB: /\bindexedDB\b/,
-  fetch: /(?<![.\w$])fetch\s*\(|\bwindow\.fetch\b/,
-  XMLHttpRequest: /\bXMLHttpRequest\b/,
-};
+const STOPS_SUBMIT = /preventDefault|submit\b/;
 
 /** `single` says that the page goes up without the files beside it. */
 export function pageNotes(page: PageText, single = false): string[] {
   const { isComponent, tags, scripts, styles } = page;
+  const programs = page.programs.flat();
+  const isCompiled = isComponent || tags.some(isMarkedScript);
+  const names = outsideNames(
+    isCompiled ? programs : programs.filter((code) => MAY_NEED_BROWSER.test(code)),
+  );
+  const uses = (name: string) => names.includes(name);
   const addresses = tags.flatMap(addressesOf);
   const bases = tags.flatMap((tag) => (tag.name === "base" ? valuesOf(tag, "href") : []));
   const inScripts = (pattern: RegExp) => scripts.some((text) => pattern.test(text));
@@ -40,16 +42,16 @@ export function pageNotes(page: PageText, single = false): string[] {
     single && filesBesideNote([...addresses, ...named], isComponent),
     [...bases, ...addresses].some(isFromRoot) &&
       'The page uses addresses from the root (/style.css, or <base href="/">), which lead out of the artifact: make them relative.',
-    inScripts(CODE_FROM_TEXT) &&
+    CODE_FROM_TEXT.some(uses) &&
       "The page runs code from text (eval or new Function), which the viewer's content policy blocks: write the code out instead.",
     tags.some(framesOwnFile) &&
       "The page frames its own files (<iframe>, <object> or <embed>), which the viewer blocks: put that content in the page.",
-    inScripts(DIALOG) &&
+    DIALOGS.some(uses) &&
       "The page calls alert, confirm or prompt, which do nothing in the viewer (they return undefined, false and null): show the message in the page.",
     tags.some(isGetForm) &&
       !inScripts(STOPS_SUBMIT) &&
       "The page has a form that submits by GET with no script to stop it, which does nothing in the viewer: handle its submit in script.",
-    blockedNote(inScripts),
+    blockedNote(BLOCKED.filter(uses)),
     ...bundleLibraryNotes(page),
     otherHostsNote(page),
     tags.some(loadsMarkedScript) &&
@@ -57,7 +59,8 @@ export function pageNotes(page: PageText, single = false): string[] {
     tags.some(isMarkedScript) &&
       inScripts(PLAY_CDN_CONFIG) &&
       "The page's tailwind.config is left out when the page is compiled, with the colours and fonts in it: write them as CSS, or in the classes themselves (bg-[#0a7]).",
-    isComponent ? missingNamesNote(scripts) : syntaxNote(page),
+    isCompiled && missingNamesNote(names),
+    syntaxNote(page),
   ].filter((note) => typeof note === "string");
 }
 
@@ -73,10 +76,11 @@ function filesBesideNote(addresses: string[], isComponent: boolean): string | un
   return `The page refers to files beside it (${names}), which publishing one page leaves out: ${advice}`;
 }
 
-function missingNamesNote(scripts: string[]): string | undefined {
-  const names = scripts.flatMap(missingNames);
-  if (names.length === 0) return undefined;
-  return `The page uses ${names.join(", ")} without an import or a declaration, which leaves it blank: add what is missing, then publish again.`;
+/** The compiler takes them for the browser's, and the published page stays blank. */
+function missingNamesNote(names: string[]): string | undefined {
+  const missing = names.flatMap((name) => /^(?:<|(?=use[A-Z]))(.*)/.exec(name)?.[1] ?? []);
+  if (missing.length === 0) return undefined;
+  return `The page uses ${missing.join(", ")} without an import or a declaration, which leaves it blank: add what is missing, then publish again.`;
 }
 
 function framesOwnFile(tag: PageTag): boolean {
@@ -93,8 +97,7 @@ const isGetForm = ({ name, attributes }: PageTag) =>
   !attributes.has("onsubmit") &&
   (attributes.get("method") ?? "get").trim().toLowerCase() === "get";
 
-function blockedNote(inScripts: (pattern: RegExp) => boolean): string | undefined {
-  const names = Object.entries(BLOCKED).flatMap(([name, use]) => (inScripts(use) ? name : []));
+function blockedNote(names: string[]): string | undefined {
   if (names.length === 0) return undefined;
   return `The page uses ${names.join(", ")}, which the sandbox blocks: keep what must last with brivane.data, and put nothing else in storage or on the network (${DATA_GUIDE}).`;
 }

@@ -1,4 +1,5 @@
 // Collects a page's tags and script texts in one pass from left to right, without building a tree.
+import { decodeHtmlEntities } from "../../html-entities.ts";
 import { isMarkedType } from "../compiler/html-scripts.ts";
 
 /** The texts as their author wrote them: a compiled page also holds its libraries' code. */
@@ -69,7 +70,9 @@ function readPage(page: string, text: Elements): void {
 
     const tag = { name, attributes: attributesOf(inside) };
     tags.push(tag);
-    const handlers = [...tag.attributes].flatMap(([key, value]) => (/^on/.test(key) ? value : []));
+    const handlers = [...tag.attributes].flatMap(([key, value]) =>
+      /^on/.test(key) ? decodeHtmlEntities(value, { attribute: true }) : [],
+    );
     scripts.push(...handlers);
     own.push(...handlers);
     styles.push(tag.attributes.get("style") ?? "");
