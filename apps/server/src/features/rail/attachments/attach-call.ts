@@ -10,7 +10,7 @@ import {
 import type { ServerConfig } from "../../../core/config/server-config.ts";
 import { engineChatOf } from "../../../core/engine-client/client.ts";
 import { placesEnv } from "../../../engine/hosting/places-env.ts";
-import type { CapabilityCall, RailConnection } from "../relay/capability-call.ts";
+import { type CapabilityCall, callKeyOf, type RailConnection } from "../relay/capability-call.ts";
 import { readApprovedFile } from "./approved-file.ts";
 import { attachFacts } from "./draft-facts.ts";
 import { type AttachingChat, AttachRefusal, type FileIdentity, prepareAttach } from "./prepare.ts";
@@ -24,9 +24,8 @@ export function createAttachCalls(config: ServerConfig) {
 
   /** The member's yes covers the file as it was when the question was asked. */
   function identityToHold(call: CapabilityCall, seen: FileIdentity, { asking = false } = {}) {
-    const ids = [call.sessionID, call.messageID, call.callID];
-    if (ids.includes(undefined)) return seen;
-    const key = ids.join("\0");
+    const key = callKeyOf(call);
+    if (key === undefined) return seen;
     return held.set(key, asking ? seen : (held.get(key) ?? seen));
   }
 

@@ -16,6 +16,12 @@ export type CapabilityCall = {
   preview: boolean;
 };
 
+/** Undefined without the engine's ids. A model may count its calls anew in each chat. */
+export function callKeyOf({ sessionID, messageID, callID }: CapabilityCall): string | undefined {
+  const ids = [sessionID, messageID, callID];
+  return ids.includes(undefined) ? undefined : ids.join("\0");
+}
+
 /** The rail as one call reaches it. */
 export type RailConnection = {
   /** Runs the call's capability. */

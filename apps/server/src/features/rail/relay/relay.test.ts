@@ -85,6 +85,10 @@ test("a yes counts in the organisation that asked, and nothing new runs there on
   const { ombrelay } = await ask<{ ombrelay: { brivaneOrgId: string } }>("GET /app/config");
   const choose = (brivaneOrgId: string) => ask("PATCH /app/config", { ombrelay: { brivaneOrgId } });
   t.after(() => choose(ombrelay.brivaneOrgId));
+  // A model may count its calls anew in each chat.
+  const first = (sessionID: string) =>
+    ask(RELAY, { name: "tickets.list", sessionID, messageID: "msg", callID: "call_0" });
+  await first("ses_before");
   const before = runsOf("tickets.create");
   const begun = await call("tickets.create", { title: "Raises" });
   const question = await begun.question();
@@ -92,7 +96,7 @@ test("a yes counts in the organisation that asked, and nothing new runs there on
   await allow(question);
   assert.match((await begun.outcome()).error ?? "", /another organisation/);
   // The rail would still take the former organisation's token.
-  assert.equal((await ask(RELAY, { name: "tickets.list" })).code, "rail_unavailable");
+  assert.equal((await first("ses_after")).code, "rail_unavailable");
   assert.equal(runsOf("tickets.create"), before);
 });
 

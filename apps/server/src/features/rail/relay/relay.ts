@@ -27,7 +27,7 @@ import type { MessageSpans } from "../../telemetry/message-spans.ts";
 import { createAttachCalls } from "../attachments/attach-call.ts";
 import { readDraft, sendFacts } from "../attachments/draft-facts.ts";
 import { callRail } from "./call-rail.ts";
-import type { CapabilityCall, RailConnection } from "./capability-call.ts";
+import { type CapabilityCall, callKeyOf, type RailConnection } from "./capability-call.ts";
 
 const REMEMBERED_CALLS = 1000;
 const OTHER_ORGANISATION =
@@ -43,14 +43,15 @@ export type RelayNeeds = {
 export function createRelay({ config, unattendedToken, capabilityRan }: RelayNeeds) {
   const roots = serverRoots({ configPath: config.configPath });
   const attach = createAttachCalls(config);
-  /** By the engine's call id: the organisation in which the call began. */
+  /** By tool call: the organisation in which it began. */
   const beganIn = createRecent<string>(REMEMBERED_CALLS);
 
   /** A call is posted again after the member's yes, which was for the organisation shown then. */
-  async function isInSameOrganisation({ callID }: CapabilityCall): Promise<boolean> {
-    if (callID === undefined) return true;
+  async function isInSameOrganisation(call: CapabilityCall): Promise<boolean> {
+    const key = callKeyOf(call);
+    if (key === undefined) return true;
     const organisation = (await readBrivaneOrganization(config)) ?? "";
-    return (beganIn.get(callID) ?? beganIn.set(callID, organisation)) === organisation;
+    return (beganIn.get(key) ?? beganIn.set(key, organisation)) === organisation;
   }
 
   /** Why the agent must load a colleague's skill locally instead; undefined for any other call. */
