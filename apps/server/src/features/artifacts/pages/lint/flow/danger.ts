@@ -186,6 +186,7 @@ export function createDanger(
       return { from: given, removed: trustsSanitiser && given.length === 1 ? TAG : 0 };
     }
     if (method === "repeat") return { from: [object] };
+    if (method === "get" && given.length === 1) return { from: [fieldOf(object, "")] };
     const results = PICKS.test(method)
       ? []
       : given.flatMap((one) => names.functionsAt(one).flatMap(names.returnedBy));

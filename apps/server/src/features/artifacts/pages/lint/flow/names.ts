@@ -120,7 +120,9 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
         if (node.callee.type === "MemberExpression") {
           const [first, ...others] = node.arguments;
           const method = memberName(node.callee);
-          if (ADDERS.includes(method)) {
+          if (first && others.length === 1 && method === "set") {
+            mutations.push([fieldOf(node.callee.object, first, true), others]);
+          } else if (ADDERS.includes(method)) {
             mutations.push([
               node.callee.object,
               [made("ArrayExpression", { elements: node.arguments })],
@@ -213,11 +215,24 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
     return [methods, parent?.methods].flatMap((known) => known?.get(name) ?? []);
   }
 
+  /** Whether it may be made by `new Map()`. */
+  function isMap(value: Value, seen = new Set<Value>()): boolean {
+    if (value.type === "NewExpression") return lastName(value.callee) === "Map";
+    if (seen.has(value)) return false;
+    seen.add(value);
+    const sources: Value[] =
+      value.type === "CallExpression"
+        ? functionsAt(value.callee).flatMap(returnedBy)
+        : (value.type === "Identifier" && bindingOf(value)?.sources) || [];
+    return sources.some((one) => isMap(one, seen));
+  }
+
   /** One of the elements that a loop or a function is handed. */
   function elementOf(list: AnyNode): Value {
     let made: Value = unwrapped(list);
     // A list may be made from itself.
     for (let step = 0; step < 20; step += 1) {
+      if (isMap(made)) return { type: "Entry", of: made };
       if (made.type === "Identifier") {
         const sources: Value[] = bindingOf(made)?.sources ?? [];
         if (sources.length !== 1 || !sources[0]) break;
@@ -228,15 +243,20 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
         if (method === "entries" && lastName(object) === "Object" && first) {
           return { type: "Entry", of: first };
         }
-        if (!PASSES_ON.test(method)) break;
+        if (!PASSES_ON.test(method) && method !== "entries") break;
         made = object;
+      } else if (made.type === "ArrayExpression" && made.elements.length === 1) {
+        // A copy, as in [...counts].sort()
+        const copied: AnyNode | null | undefined = made.elements[0];
+        if (copied?.type !== "SpreadElement") break;
+        made = copied.argument;
       } else break;
     }
     return list;
   }
 
   for (const [target, added] of mutations) {
-    let root = unwrapped(target);
+    let root = placeOf(target);
     // What a page writes into an element is judged where it is written.
     if (/^(?:inner|outer)HTML$/.test(memberName(root))) continue;
     let sources = added;
@@ -245,7 +265,7 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
       const { property: key, computed } = root;
       const properties = sources.map((value) => made("Property", { key, computed, value }));
       sources = [made("ObjectExpression", { properties })];
-      root = unwrapped(root.object);
+      root = placeOf(root.object);
     }
     if (root.type === "MemberExpression") {
       const scope = globalOf(scopes.get(root) ?? shared);
@@ -281,6 +301,8 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
         const handed = [elementOf(object), ...others];
         if (callees.length > 0) call(own, anything(own));
         else if (method === "reduce") call(own, [[...others, ...returnedBy(own)], [object]]);
+        else if (method === "forEach" && isMap(object))
+          call(own, [[anyField(object)], [object], [object]]);
         else if (ITERATORS.test(method)) call(own, [handed, [], [object]]);
         else call(own, OTHER_CALLERS.test(method) ? own.params.map(() => handed) : anything(own));
       }
@@ -339,6 +361,15 @@ const made = (type: AnyNode["type"], parts: object) => ({ type, ...parts }) as A
 /** As if the script had written `source.key`. */
 const fieldOf = (source: Value, property: AnyNode, computed: boolean) =>
   ({ type: "MemberExpression", object: source, property, computed }) as MemberExpression;
+
+/** What a script changes; `map.get(key)` as if it had written `map[key]`. */
+function placeOf(node: AnyNode): AnyNode {
+  const plain = unwrapped(node);
+  if (plain.type !== "CallExpression") return plain;
+  const { object, method } = methodCall(plain.callee);
+  const [key] = plain.arguments;
+  return method === "get" && key ? fieldOf(object, key, true) : plain;
+}
 
 function globalOf(scope: Scope): Scope {
   let own = scope;
