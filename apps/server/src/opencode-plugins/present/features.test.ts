@@ -117,6 +117,19 @@ test("a call that was stopped counts as the agent's change, not the member's", a
   assert.equal(await readFile(copyOf(file), "utf8"), "first");
 });
 
+test("what the member saves after a failed call, while the agent goes on, is copied before its next change", async () => {
+  const filePath = await disk.put("Reports [old]/missed.md", "a ‘dark’ night");
+  const hooks = await load(disk.chat);
+  const begin = (tool: string) =>
+    hooks["tool.execute.before"]({ tool, sessionID: "one" }, { args: { filePath } });
+  await begin("edit"); // fails, since the text has other quotes
+  await beginStep(hooks, "one");
+  await writeFile(filePath, "and a new page");
+  await hooks.event({ event: { type: "session.idle", properties: { sessionID: "one" } } });
+  await begin("write");
+  assert.equal(await readFile(copyOf(filePath), "utf8"), "and a new page");
+});
+
 test("the oldest copies go when all together are too large, but never one of the call's own", async () => {
   const reachOf = () => readChatReach("one", disk.env);
   const { beforeCall, whenIdle } = createFirstCopies({ reachOf }, 25);

@@ -48,6 +48,13 @@ export function createFirstCopies(
     }
   }
 
+  /** Also those that failed or were stopped, which have no answer. */
+  async function finishCallsOf(chat: string | undefined) {
+    for (const [key, call] of running) {
+      if (call.chat === chat) await copying.run(() => finish(key));
+    }
+  }
+
   /**
    * Copies the file unless it is as the agent left it. The newest copy has the file's own name, and the
    * others a date before it; `isInUse` keeps the one with the file's name. Returns whether it copied.
@@ -108,12 +115,13 @@ export function createFirstCopies(
 
     afterCall: (call) => copying.run(() => finish(callKey(call))),
 
-    // A call that failed or was stopped has no answer.
-    async whenIdle(chat) {
-      for (const [key, call] of running) {
-        if (call.chat === chat) await copying.run(() => finish(key));
-      }
+    // All calls of the agent's last step are over. What the member saves from now on is theirs.
+    async sections(chat) {
+      await finishCallsOf(chat);
+      return {};
     },
+
+    whenIdle: finishCallsOf,
   };
 }
 
