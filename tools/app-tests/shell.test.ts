@@ -109,13 +109,14 @@ test("a quit ends the engine, and the next start puts both windows back where th
   await waitFor("one window", async () => (await appWindows()).length === 1);
 });
 
-test("a local program's own window asks before a quit or its close loses unsaved text", async (t) => {
+test("a local program's own window asks before a quit, its close or that of the app's window loses unsaved text", async (t) => {
   const site = await startSite();
   t.after(site.stop);
   const url = site.page("<script>onbeforeunload = (event) => event.preventDefault()</script>");
   await app.page.evaluate(`void open("${url}")`);
   const find = async () => (await appWindows()).find(({ layers }) => layers[0]?.url === url);
   const { id, layers } = await waitFor("its window", find);
+  const opener = (await appWindows()).find((window) => window.id !== id)!;
   const isReady = `document.readyState === "complete"`;
   await waitFor("its page", () => app.control.evaluate(layers[0]!.pageId, isReady));
   await app.control.holdDialogs();
@@ -123,6 +124,7 @@ test("a local program's own window asks before a quit or its close loses unsaved
   await app.control.pressKey(layers[0]!.pageId, "a");
   for (const [leave, button] of [
     [() => app.control.quit(), "Stay"],
+    [() => app.control.actOnWindow(opener.id, "close"), "Stay"],
     [() => app.control.actOnWindow(id, "close"), "Stay"],
     [() => app.control.actOnWindow(id, "close"), "Leave"],
   ] as const) {

@@ -69,13 +69,16 @@ export function wireAppEvents(parts: Parts) {
   });
 }
 
-/** The browser's tabs end with the last window, so the member is asked first if one holds unsaved text. */
+/**
+ * The browser's tabs end with the last window, and so do the windows that its page has opened. The member is
+ * asked first if one holds unsaved text.
+ */
 function followLastWindow({ launch, windows, browser }: Parts, quit: QuitHold) {
   // First of its listeners, since the others already take the window's views out.
   windows.onAppWindow((window) =>
     window.prependListener("close", (event) => {
       if (quit.quitting() || !windows.registry.closesAsLast(window)) return;
-      const answer = browser.panel.mayEnd();
+      const answer = browser.mayQuit();
       if (answer === true) return;
       event.preventDefault();
       windows.registry.closeWasRefused(window);

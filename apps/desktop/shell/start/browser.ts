@@ -96,7 +96,10 @@ export function wireBrowser(launch: Launch, needs: Needs) {
     panel,
     switches,
     unsavedText,
-    /** Asks the member about unsaved text in the tabs and in the windows of other programs' pages. */
+    /**
+     * For a quit, and for the last app window's close. Asks the member about unsaved text in the tabs and in
+     * the windows of other programs' pages.
+     */
     mayQuit(): true | Promise<boolean> {
       const answer = panel.mayEnd();
       if (answer === true) return unsavedText.mayEnd();

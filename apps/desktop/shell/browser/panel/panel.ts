@@ -160,7 +160,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     },
     handleDownloads: downloads.handleDownloads,
     restoreTabs,
-    /** For the last app window's close. A quit asks `mayQuit` of `start/browser.ts`. */
+    /** For `mayQuit` of `start/browser.ts`. */
     mayEnd: () => leaving.mayEndAll(),
     /** Also for a page that is in no tab. */
     mayLeavePage: leaving.mayLeavePage,
