@@ -82,9 +82,14 @@ test("a chat needs a title, and neither it nor the prompt may be too long", asyn
 
 test("the engine is asked for the chats that the client asks for, and held to its word", async (t) => {
   let list: unknown = [{ id: "ses_1", color: "red" }];
+  const file = { id: "prt_1", messageID: "msg_1", url: "data:application/pdf;base64,QUJD" };
+  const info = { id: "msg_1", sessionID: "ses_1", role: "user" };
+  const messages = [{ info, parts: [{ ...file, sessionID: "ses_1" }] }];
   const engine = await startRecordingEngine(t, {
     "GET /session": (response: ServerResponse) => response.end(JSON.stringify(list)),
     "GET /session/ses_1": (response: ServerResponse) => response.writeHead(400).end(),
+    "GET /session/ses_1/message": messages,
+    "GET /session/ses_2/message": [{ info, parts: [file] }],
     "DELETE /session/ses_1": (response: ServerResponse) => response.end("<html>"),
     "POST /session": { id: "ses_2" },
   });
@@ -106,6 +111,9 @@ test("the engine is asked for the chats that the client asks for, and held to it
   }
 
   assert.equal((await read("GET sessions/ses_1")).body["code"], "invalid_query");
+  assert.deepEqual((await read("GET sessions/ses_1/messages")).body, { items: messages });
+  const broken = await read("GET sessions/ses_2/messages");
+  assert.equal(broken.body["code"], "opencode_invalid_response");
   const undone = await write("DELETE sessions/ses_1");
   assert.equal(undone.body["code"], "opencode_invalid_response");
   const unstarted = await write("POST sessions", { title: "Plan", prompt: "Do it" });

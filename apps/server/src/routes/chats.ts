@@ -76,10 +76,7 @@ export function createChatRoutes({
       const { items, hiddenAtEnd } = await listSessionsWithout(hidden, query, list);
       // Which of the last chats are runs', so that the window can leave them out.
       const end = hiddenAtEnd > 0 ? `,"runsAtEnd":${hiddenAtEnd}}` : "}";
-      // Streamed in pieces, since concatenating thousands of chats would double their memory.
-      const pieces = [Buffer.from('{"items":'), items, Buffer.from(end)];
-      const content = Readable.from(pieces, { objectMode: false });
-      return createResponse({ headers: { "Content-Type": "application/json" }, content });
+      return jsonOfPieces('{"items":', items, end);
     },
 
     "GET /workspace/:id/sessions/:sessionId": async (context) => {
@@ -105,14 +102,17 @@ export function createChatRoutes({
       const client = await clientOf(context);
       const asked = { sessionID: chatIn(context), limit: limitIn(context.url) };
       const { readWorkspaceSessionMessages } = await loadReads();
-      return jsonResponse({ items: await readWorkspaceSessionMessages(client, asked) });
+      const { json } = await readWorkspaceSessionMessages(client, asked);
+      return jsonOfPieces('{"items":', json, "}");
     },
 
     "GET /workspace/:id/sessions/:sessionId/snapshot": async (context) => {
       const client = await clientOf(context);
       const asked = { sessionID: chatIn(context), limit: limitIn(context.url) };
       const { readWorkspaceSessionSnapshot } = await loadReads();
-      return jsonResponse({ item: await readWorkspaceSessionSnapshot(client, asked) });
+      const { messages, ...others } = await readWorkspaceSessionSnapshot(client, asked);
+      const start = JSON.stringify({ item: others }).slice(0, -"}}".length);
+      return jsonOfPieces(`${start},"messages":`, messages, "}}");
     },
 
     "DELETE /workspace/:id/sessions/:sessionId": plainWrite(async (context) => {
@@ -124,6 +124,13 @@ export function createChatRoutes({
       return { ok: true };
     }),
   };
+}
+
+/** Streamed in pieces, since concatenating thousands of chats would double their memory. */
+function jsonOfPieces(start: string, json: Uint8Array, end: string) {
+  const pieces = [Buffer.from(start), json, Buffer.from(end)];
+  const content = Readable.from(pieces, { objectMode: false });
+  return createResponse({ headers: { "Content-Type": "application/json" }, content });
 }
 
 /** The chat that a request's ":sessionId" names. */

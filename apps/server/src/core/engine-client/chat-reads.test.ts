@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ChatListQuery } from "../config/server-config.ts";
-import { listSessionsWithout } from "./chat-reads.ts";
+import { listSessionsWithout, withoutFileContents } from "./chat-reads.ts";
 
 // Each letter is a chat; capitals are hidden.
 for (const [all, limit, asked, listed, atEnd] of [
@@ -23,3 +23,13 @@ for (const [all, limit, asked, listed, atEnd] of [
     assert.equal(chats.map(({ id }) => id).join(""), listed);
   });
 }
+
+test("messages without their files' contents are otherwise the same", () => {
+  const messages = (content: string) => [
+    { parts: [{ url: `data:application/pdf;base64,${content}` }, { text: "Hello" }] },
+    { parts: [{ text: `<img src="data:image/png;base64,${content}" alt="Tea">` }] },
+    { parts: [{ text: `C:\\;base64,${content}\\` }, { text: ";base64," }] },
+  ];
+  const json = withoutFileContents(Buffer.from(JSON.stringify(messages("QUJD/+8="))));
+  assert.deepEqual(JSON.parse(json.toString()), messages(""));
+});

@@ -114,23 +114,51 @@ export const readWorkspaceSession = (client: EngineClient, sessionID: string) =>
 
 type Messages = { sessionID: string; limit?: number };
 
-const askForMessages = (client: EngineClient, asked: Messages) =>
-  answerOf(client.session.messages(asked), `/session/${asked.sessionID}/message`);
+/**
+ * The chat's messages as the engine's JSON bytes, and as values that lack the contents of attached
+ * files. Parsing and serialising those contents would hold the server for seconds.
+ */
+async function askForMessages(client: EngineClient, asked: Messages) {
+  const path = `/session/${asked.sessionID}/message`;
+  const answer = await answerOf(client.session.messages(asked, { asBytes: true }), path);
+  const json = bufferOf(answer as Uint8Array);
+  const data = parseOpencodeErrorBody(withoutFileContents(json).toString());
+  return { json, messages: buildSessionMessages(unwrapOpencodeResult({ data }, path)) };
+}
 
 export const readWorkspaceSessionMessages = (client: EngineClient, asked: Messages) =>
-  remapSessionReadError(async () => buildSessionMessages(await askForMessages(client, asked)));
+  remapSessionReadError(() => askForMessages(client, asked));
 
+/** The messages are JSON bytes. */
 export const readWorkspaceSessionSnapshot = (client: EngineClient, asked: Messages) =>
   remapSessionReadError(async () => {
     const path = `/session/${asked.sessionID}`;
-    const [session, messages, todos, statuses] = await Promise.all([
+    const [session, { json }, todos, statuses] = await Promise.all([
       answerOf(client.session.get(asked), path),
       askForMessages(client, asked),
       answerOf(client.session.todo(asked), `${path}/todo`),
       answerOf(client.session.status(), "/session/status"),
     ]);
-    return buildSessionSnapshot({ session, messages, todos, statuses });
+    return { ...buildSessionSnapshot({ session, todos, statuses }), messages: json };
   });
+
+const CONTENT_START = Buffer.from(";base64,");
+
+/** The same JSON with every data URL cut off where its content begins. */
+export function withoutFileContents(json: Buffer): Buffer {
+  const kept: Buffer[] = [];
+  let from = 0;
+  for (let at = 0; (at = json.indexOf(CONTENT_START, from)) >= 0; ) {
+    const start = at + CONTENT_START.length;
+    const quote = json.indexOf('"', start);
+    const content = json.subarray(start, quote < 0 ? json.length : quote);
+    // In a text, an escaped quote may follow the content.
+    const escaped = content.indexOf("\\");
+    kept.push(json.subarray(from, start));
+    from = start + (escaped < 0 ? content.length : escaped);
+  }
+  return from === 0 ? json : Buffer.concat([...kept, json.subarray(from)]);
+}
 
 /**
  * Turns the engine's error into one that says that the chat doesn't exist or the request was

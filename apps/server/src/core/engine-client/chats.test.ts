@@ -13,7 +13,7 @@ const message = { info: { id: "msg_1", sessionID: "ses_1", role: "user" }, parts
 
 test("A snapshot keeps what a newer engine adds, and a chat not listed as busy is idle", () => {
   const todos = [{ content: "Read", status: "pending", priority: "high", id: "1" }];
-  const answers = { session: chat, messages: [message], todos };
+  const answers = { session: chat, todos };
   assert.deepEqual(buildSessionSnapshot({ ...answers, statuses: {} }), {
     ...answers,
     status: { type: "idle" },

@@ -60,12 +60,7 @@ export type Session = z.infer<typeof session>;
 export type SessionMessage = z.infer<typeof message>;
 export type SessionTodo = z.infer<typeof todo>;
 export type SessionStatus = z.infer<typeof sessionStatusSchema>;
-export type SessionSnapshot = {
-  session: Session;
-  messages: SessionMessage[];
-  todos: SessionTodo[];
-  status: SessionStatus;
-};
+export type SessionSnapshot = { session: Session; todos: SessionTodo[]; status: SessionStatus };
 
 /** One bad element fails the whole response: nothing is repaired or left out. */
 function parsed<Shape extends z.ZodMiniType>(shape: Shape, label: string, value: unknown) {
@@ -94,13 +89,13 @@ export const buildSessionTodos = checked(z.array(todo), "session todos");
 export const buildSessionStatuses = (value: unknown) =>
   parsed(sessionStatuses, "session statuses", value);
 
+/** Without the chat's messages, which may be large. */
 export function buildSessionSnapshot(
-  answers: Record<"session" | "messages" | "todos" | "statuses", unknown>,
+  answers: Record<"session" | "todos" | "statuses", unknown>,
 ): SessionSnapshot {
   const chat = buildSession(answers.session);
-  const messages = buildSessionMessages(answers.messages);
   const todos = buildSessionTodos(answers.todos);
   const statuses = new Map(Object.entries(buildSessionStatuses(answers.statuses)));
   // The engine lists a status only for busy chats.
-  return { session: chat, messages, todos, status: statuses.get(chat.id) ?? { type: "idle" } };
+  return { session: chat, todos, status: statuses.get(chat.id) ?? { type: "idle" } };
 }

@@ -158,8 +158,10 @@ export function createWorkspaceOpencodeClient(
         call("PATCH", chat(sessionID), { body }),
       delete: ({ sessionID }: Chat) => call("DELETE", chat(sessionID)),
       todo: ({ sessionID }: Chat) => call("GET", `${chat(sessionID)}/todo`),
-      messages: ({ sessionID, limit }: Chat & { limit?: number }) =>
-        call("GET", `${chat(sessionID)}/message`, { query: { limit } }),
+      messages: (
+        { sessionID, limit }: Chat & { limit?: number },
+        { asBytes }: Pick<CallOptions, "asBytes"> = {},
+      ) => call("GET", `${chat(sessionID)}/message`, { query: { limit }, asBytes }),
       message: ({ sessionID, messageID }: Chat & { messageID: string }) =>
         call("GET", `${chat(sessionID)}/message/${pathPiece(messageID)}`),
       promptAsync: ({ sessionID, ...body }: Chat & Prompt) =>

@@ -45,7 +45,8 @@ export function startUsageInsights(needs: Needs): UsageInsights | undefined {
       const reads = await import("../../core/engine-client/chat-reads.ts");
       // The chat may be one of the last run's.
       const client = createChatReader(config, await resolveWorkspace(config, workspaceId));
-      return memberMessages(await reads.readWorkspaceSessionMessages(client, { sessionID }));
+      const { messages } = await reads.readWorkspaceSessionMessages(client, { sessionID });
+      return memberMessages(messages);
     },
     label: (request, isWanted) => askForLabel(config, brivaneFetch, request, isWanted),
     // Bound here, outside any request: its trace header would tie the counts to a member's trace.
