@@ -97,6 +97,16 @@ test("a save replaces no text that its page has not been shown", async (t) => {
   assert.equal(await readFile(file, "utf8"), "again\n");
 });
 
+test("instructions in another encoding keep their letters", async (t) => {
+  const { read, write, project } = await setUp(t);
+  const file = join(project, "AGENTS.md");
+  const text = Buffer.from("Grüße kurz", "latin1");
+  await writeFile(file, text);
+  await assert.rejects(read(), /isn't saved as UTF-8/);
+  await assert.rejects(write("Grüße lang"), /isn't saved as UTF-8/);
+  assert.deepEqual(await readFile(file), text);
+});
+
 test("a save does not bring back a project folder that is gone", async (t) => {
   const { write, project } = await setUp(t);
   await rm(project, { recursive: true });

@@ -1,9 +1,10 @@
 // The member's instructions to the agent: one file for every folder, and one in each project.
+import { isUtf8 } from "node:buffer";
 import { access, realpath } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
-import { entryAt, readIfPresent } from "@ombrelay/foundation/files/look-up";
+import { entryAt, readNamed, unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn, pathKeyOf } from "@ombrelay/foundation/files/paths";
 import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
@@ -37,7 +38,7 @@ export function createInstructionCommands(needs: Needs): Handlers<InstructionCom
   }
 
   async function read(asking: Asking, path: string): Promise<Instructions> {
-    const content = await readIfPresent(path);
+    const content = await textAt(path);
     textsKnownTo(asking).set(path, content ?? "");
     return { path, content: content ?? "", exists: content !== undefined };
   }
@@ -46,7 +47,7 @@ export function createInstructionCommands(needs: Needs): Handlers<InstructionCom
     const given = rawText(content);
     const text = given === "" || given.endsWith("\n") ? given : `${given}\n`;
     const texts = textsKnownTo(asking);
-    const found = await readIfPresent(path);
+    const found = await textAt(path);
     // The agent writes here too, and so do colleagues who share the folder.
     if (found && texts.has(path) && ![texts.get(path), text].includes(found)) {
       throw new Error(
@@ -71,6 +72,15 @@ export function createInstructionCommands(needs: Needs): Handlers<InstructionCom
         return write(asking, path, content);
       }),
   };
+}
+
+/** Of a text in another encoding, the window would show and save damaged letters. */
+async function textAt(path: string): Promise<string | undefined> {
+  const bytes = await readNamed(path).catch(unlessMissing);
+  if (!bytes || isUtf8(bytes)) return bytes?.toString();
+  throw new Error(
+    `${path} isn't saved as UTF-8, so a save here would damage its letters. Save it as UTF-8 in a text editor, and open the instructions again.`,
+  );
 }
 
 async function projectInstructionsFileFor(folder: string, needs: Needs): Promise<string> {
