@@ -1,5 +1,5 @@
 // Reads a page's JavaScript, with the markup that components are written in.
-import { type AnyNode, type Node, type Options, Parser, type Program } from "acorn";
+import { type AnyNode, type Node, type Options, Parser, type Position, type Program } from "acorn";
 import jsx from "acorn-jsx";
 
 /** The parser calls it with each node that is complete. Its types don't name it. */
@@ -43,6 +43,7 @@ const withLooseText = (Base: typeof Parser) => {
   };
 };
 
+const ModuleParser = Parser.extend(withoutData);
 const PageParser = Parser.extend(jsx(), withLooseText, withoutData);
 
 const OPTIONS: Options = {
@@ -64,4 +65,16 @@ export function parseScript(code: string): Program | undefined {
     } catch {}
   }
   return undefined;
+}
+
+/** What keeps a browser from running the code as a module. */
+export function errorInModule(code: string): { message: string; line: number } | undefined {
+  try {
+    ModuleParser.parse(code, { ecmaVersion: "latest", sourceType: "module" });
+    return undefined;
+  } catch (error) {
+    // Code may also be nested too deeply for the parser.
+    const { message, loc } = error as Error & { loc?: Position };
+    return loc && { message: message.replace(/ \(\d+:\d+\)$/, ""), line: loc.line };
+  }
 }

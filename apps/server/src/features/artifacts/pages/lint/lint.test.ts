@@ -63,6 +63,7 @@ for (const [page, ...expected] of [
   ],
   [script("await x").replace("<script", "\n<script type=module")],
   [script("show(await x)").replace("<script", "<script type=module")],
+  [script("await x\ny z").replace("<script", "<script type=module"), /\(line 2, "y z"\)/],
   [`\n${script("\nawait x")}`, /syntax error \(line 3, "await x"\): /],
   [script("const p = <p>Text</p>"), /syntax error/],
   [script('import "/a/lib/v2/three.module.js"'), /outside a module\.$/],

@@ -2,40 +2,25 @@
 // components and the scripts that are marked for one.
 import { Script } from "node:vm";
 import { oneLine } from "../../reading/visible-text.ts";
-import { parseScript } from "../parse-script.ts";
+import { errorInModule } from "../parse-script.ts";
 import type { PageText } from "./read-page.ts";
 
-/** What only a module may hold, so that an error in one may stay unnoticed. */
-const MODULE_SYNTAX = /\b(?:import|export|await|module)\b/;
-
-export function syntaxNote(page: PageText): string | undefined {
-  const {
-    isComponent,
-    elements,
-    programs: [files = []],
-  } = page;
+export function syntaxNote({ isComponent, elements, programs }: PageText): string | undefined {
   if (isComponent) return undefined;
-  for (const { code, isModule, before } of elements) {
-    const error = syntaxErrorIn(code);
-    if (error && !(isModule && mayRunAsModule(code, error))) {
-      return noteOn(error, code, before().split("\n").length - 1);
-    }
-  }
-  for (const code of files) {
-    const error = syntaxErrorIn(code);
-    if (error && !mayRunAsModule(code, error)) return noteOn(error, code);
+  // A page may load a file either way.
+  const files = (programs[0] ?? []).map((code) => ({ code, isModule: true, before: () => "" }));
+  for (const { code, isModule, before } of [...elements, ...files]) {
+    const error = errorInScript(code);
+    const found = error && isModule ? errorInModule(code) : error;
+    if (found) return noteOn(found, code, before().split("\n").length - 1);
   }
   return undefined;
 }
 
 type Found = { message: string; line: number };
 
-/** The message doesn't name an "await" within an expression, as in show(await load()). */
-const mayRunAsModule = (code: string, { message }: Found) =>
-  MODULE_SYNTAX.test(message) || parseScript(code) !== undefined;
-
 /** Compiles the code as the viewer's browser would, and runs none of it. */
-function syntaxErrorIn(code: string): Found | undefined {
+function errorInScript(code: string): Found | undefined {
   try {
     // In a function the code is only read, while the compiler would take seconds for much data.
     new Script(`function page() {${code}\n}`);
@@ -51,7 +36,7 @@ function syntaxErrorIn(code: string): Found | undefined {
   return undefined;
 }
 
-function noteOn({ message, line }: Found, code: string, linesAbove = 0): string {
+function noteOn({ message, line }: Found, code: string, linesAbove: number): string {
   const source = JSON.stringify(oneLine(code.split("\n")[line - 1], 80));
   const advice = /^(?:Invalid or unexpected|Unterminated)/.test(message)
     ? ' A text that holds "</script>" ends the script: write it as "<\\/script>".'
