@@ -31,8 +31,11 @@ export function createDocumentReads({
   const inbox = () => attachmentsDirFor(directory, env);
 
   async function documentCopyOf(path: string, kind: CopyKind, size: number) {
-    const refusal = ({ reason }: { reason: string }) =>
-      new Error(`${path} can't be read: ${reason}.`);
+    const refusal = ({ code, reason }: { code: string; reason: string }) => {
+      // Without the advice, an agent may give the whole file up.
+      const advice = code === "too_large" ? " Read what you need of it with a script instead." : "";
+      return new Error(`${path} can't be read: ${reason}.${advice}`);
+    };
     if (size > MAX_SOURCE_BYTES[kind]) throw refusal(unreadable("too_large", kind));
     const job = { original: path, name: basename(path), mime: "", directory: inbox() };
     const copy = await findOrConvert(kind, job, await readFile(path));
