@@ -113,13 +113,14 @@ test("a sign-in in another account at a connector reaches every project, a renew
 test("work begins after each reload that was asked for before, so that none cuts it off", async () => {
   const reloadEvents = createReloadEventStore();
   const underWay: (() => void)[] = [];
+  const connecting: (() => void)[] = [];
   const reloads = createProjectReloads({
     config: { workspaces: [here] } as ServerConfig,
     reloadEvents,
     reload: () => new Promise((resolve) => underWay.push(resolve)),
     hasChatAtWork: async () => false,
     readUnannounced: async () => "",
-    connectServers: async () => {},
+    connectServers: () => new Promise((resolve) => connecting.push(resolve)),
   });
   reloadEvents.markChanged();
   let isAtWork = false;
@@ -130,7 +131,15 @@ test("work begins after each reload that was asked for before, so that none cuts
   void reloads.reload(here); // as a window asks that heard of the change, too
   underWay[0]?.();
   await settled();
-  assert.equal(isAtWork, false);
+  assert.equal(connecting.length, 0);
   underWay[1]?.();
+  await settled();
+  void reloads.reload(here); // while the connectors start, when the window sees no chat at work
+  connecting[0]?.();
+  await settled();
+  assert.equal(isAtWork, false);
+  underWay[2]?.();
+  await settled();
+  connecting[1]?.();
   await work;
 });

@@ -121,7 +121,12 @@ export function createProjectReloads({
       if (!isProject(workspace)) return;
       await checks.run(workspace.id, async () => {
         await reloadIfDue(workspace);
-        await connectServers(workspace);
+        // A window that sees no chat at work may ask for a reload while the servers connect.
+        let connectedIn: object | undefined;
+        do {
+          connectedIn = newest.get(workspace.id);
+          await connectServers(workspace);
+        } while ((await reloadsEnded(workspace)) !== connectedIn);
       });
     },
   };
