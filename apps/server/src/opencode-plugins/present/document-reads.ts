@@ -4,6 +4,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { basename } from "node:path";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { FILE_SESSION_MAX_FILE_BYTES } from "@ombrelay/types/limits";
 import {
   type CopyKind,
@@ -11,8 +12,8 @@ import {
   MAX_SOURCE_BYTES,
 } from "../../agent/attachment-extractors/copies/kinds.ts";
 import {
+  copyPlaceFor,
   makeFolderInInbox,
-  textCopyPathFor,
 } from "../../agent/attachment-extractors/copies/places.ts";
 import { unreadable } from "../../agent/attachment-extractors/copies/unreadable.ts";
 import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert.ts";
@@ -50,7 +51,9 @@ export function createDocumentReads({
     const bytes = await readFile(path).catch(() => undefined); // the engine has its own words for it
     const text = bytes && textInUtf8(bytes);
     if (!text) return undefined;
-    const copy = textCopyPathFor(inbox(), bytes);
+    // Named by the file's place and not its bytes, so that a table that a script writes again and
+    // again leaves one copy, and not one of each version.
+    const copy = copyPlaceFor(inbox(), digestOf(path));
     await makeFolderInInbox(inbox(), inbox());
     await writeInPlace(copy, [text]);
     return copy;

@@ -81,8 +81,12 @@ test("what the engine can't read is read from a text copy, or refused with the r
   assert.deepEqual([await read("notes.md"), await read("none.pdf")], ["notes.md", "none.pdf"]);
   await disk.put("A/Pose.msg", "float64 x");
   assert.equal(await read("Pose.msg"), "Pose.msg");
-  await writeFile(join(disk.a, "export.csv"), Buffer.from("Müller;Köln", "latin1"));
-  assert.equal(await readFile(await read("export.csv"), "utf8"), "Müller;Köln");
+  const copies = new Set<string>();
+  for (const text of ["Müller;Köln", "Müller;Düren"]) {
+    await writeFile(join(disk.a, "export.csv"), Buffer.from(text, "latin1"));
+    copies.add(await read("export.csv"));
+    assert.deepEqual(await Promise.all([...copies].map((copy) => readFile(copy, "utf8"))), [text]);
+  }
   // A year's ledger is larger than what the window opens.
   await writeFile(join(disk.a, "export.csv"), Buffer.alloc(6_000_000, "Müller;Köln\n", "latin1"));
   for (const args of [
