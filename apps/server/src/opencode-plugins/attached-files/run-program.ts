@@ -5,7 +5,8 @@ import { killTree } from "@ombrelay/foundation/process/kill-tree";
 import { isNotInstalled } from "@ombrelay/foundation/process/not-installed";
 import { findOnWindows, launchOf } from "../../agent/connectors/launch.ts";
 
-const LIMIT_MS = 120_000;
+/** A script may go through a year's data. The member can stop it at any time. */
+const LIMIT_MS = 10 * 60_000;
 const MAX_OUTPUT_CHARS = 30_000;
 
 type Options = { cwd: string; env: Environment; signal: AbortSignal; limitMs?: number };
