@@ -77,6 +77,8 @@ function interpreterFor(path: string, bytes: Buffer, platform: NodeJS.Platform):
       return ["node"];
     case ".sh":
       return ["bash"];
+    case ".r":
+      return ["Rscript"];
     case ".ps1":
       return isWindows
         ? // By default Windows runs no scripts at all.

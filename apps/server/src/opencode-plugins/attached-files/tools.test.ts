@@ -59,6 +59,7 @@ test("nothing runs after a no, nor a file that was not attached", async () => {
   const writes = 'require("node:fs").writeFileSync("ran", "")';
   const no = () => Promise.reject(new Error("The user rejected permission"));
   await assert.rejects(run(await attach("a.cjs", writes), no), /rejected/);
+  await assert.rejects(run(await attach("sums.R", "sum(1:3)"), no), /rejected/);
   await assert.rejects(
     run(await disk.put("A/own.cjs", writes), async () => {}),
     /not an attached file/,

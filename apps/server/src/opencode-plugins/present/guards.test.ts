@@ -200,6 +200,8 @@ test("an attached program runs through its own tool alone, which asks the member
     [`sh -c 'wc -l ${dirname(file)}/a.csv'; bash -c '/usr/bin/wc ${file}'`, false],
     [`chmod +x ${file}; ${file}`, true],
     [`python3 ${unpacked}`, true],
+    [`Rscript --vanilla '${dirname(file)}/sums.R'`, true],
+    [`Rscript -e 'nrow(read.csv2("${dirname(file)}/a.csv"))'`, false],
     [`cat ${file}; wc -l ${unpacked}`, false],
     [`sh -s x < ${file}`, true],
     [`python3 count.py < ${file}; sh count.sh < ${dirname(file)}/a.csv`, false],

@@ -5,7 +5,7 @@
 const INTERPRETERS = [
   { program: /^(?:python[\d.]*|py)$/, before: /^-[a-z]*c$/i },
   {
-    program: /^(?:node|nodejs|bun|deno|perl|ruby|php|osascript)[\d.]*$/,
+    program: /^(?:node|nodejs|bun|deno|perl|ruby|php|osascript|rscript)[\d.]*$/,
     before: /^(?:-(?:[a-z]*e|E|p|r|-eval|-print)|eval)$/,
   },
   { program: /^[gmn]?awk$/, before: /(?:)/ },
