@@ -1,12 +1,10 @@
 // Lists an MCP server's tools. The engine has no API for that, so the server is asked directly. A
 // server that needs a sign-in or doesn't respond yields no list.
-import { isReservedEnvKey } from "@ombrelay/foundation/process/reserved-variables";
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
-import { memberSavedCredentialEnv } from "../environment/inherited-environment.ts";
-import { engineProcessEnv } from "../environment/process-environment.ts";
 import { askLocalServer } from "./local-listing.ts";
 import { type ListedTool, toolsOf } from "./mcp-messages.ts";
 import { askRemoteServer } from "./remote-listing.ts";
+import { withVariables } from "./variables.ts";
 
 export type { ListedTool } from "./mcp-messages.ts";
 
@@ -39,22 +37,4 @@ async function ask(stored: Record<string, unknown>): Promise<ListedTool[]> {
   const tools = toolsOf(answer);
   if (!tools) throw new Error("The server gave no list of tools.");
   return tools;
-}
-
-/**
- * As the engine reads it, with a variable's value in place of "{env:NAME}", such as a saved key. The app's
- * own variables are for no connector, nor are credentials that the engine doesn't inherit.
- */
-async function withVariables(entry: Record<string, unknown>): Promise<Record<string, unknown>> {
-  const env = engineProcessEnv({
-    inherited: process.env,
-    allowedProviderEnvNames: undefined,
-    memberEnv: await memberSavedCredentialEnv(),
-    env: {},
-  });
-  const variable = (_all: string, name: string) =>
-    isReservedEnvKey(name) ? "" : (env[name] ?? "");
-  return JSON.parse(JSON.stringify(entry), (_key, value) =>
-    typeof value === "string" ? value.replace(/\{env:([^}]+)\}/g, variable) : value,
-  );
 }

@@ -3,14 +3,20 @@
 import { isNotInstalled } from "@ombrelay/foundation/process/not-installed";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { sanitizeDiagnosticText } from "../../agent/connectors/diagnostic-text.ts";
+import { variablesWithoutValue } from "../../agent/connectors/variables.ts";
+import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { HttpResponse } from "../../core/http/messages.ts";
+import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
 import { redactConfigSecrets, redactConfigSecretsDeep } from "../configuration/secret-masking.ts";
 
 type Change = (value: unknown) => unknown;
 
 /** How the response for a path, given as its segments, is changed; undefined for most. */
-export function changeOf([first, second]: readonly string[], isMember: boolean) {
-  if (first === "mcp" && second === undefined) return withPlainFailures;
+export function changeOf(
+  [first, second]: readonly string[],
+  { config, isMember }: { config: ServerConfig; isMember: boolean },
+): Change | undefined {
+  if (first === "mcp" && second === undefined) return (states) => withPlainFailures(states, config);
   return (first === "config" || first === "provider") && !isMember ? masked : undefined;
 }
 
@@ -19,7 +25,7 @@ export async function withChange(answer: HttpResponse, change: Change): Promise<
   const { status, headers } = answer;
   const text = await answer.text();
   // The response to HEAD is empty.
-  const value = text ? change(JSON.parse(text)) : undefined;
+  const value = text ? await change(JSON.parse(text)) : undefined;
   headers.delete("content-length");
   return new Response(JSON.stringify(value), { status, headers });
 }
@@ -35,18 +41,26 @@ const NOT_STARTED = [
  * The connectors' states, which give the system's error for a program that couldn't be started, and
  * may quote the key in its address or in what a program printed.
  */
-function withPlainFailures(states: unknown): unknown {
-  for (const state of Object.values(fieldsOf(states)).filter(isRecord)) {
+async function withPlainFailures(states: unknown, config: ServerConfig): Promise<unknown> {
+  for (const [name, state] of Object.entries(fieldsOf(states))) {
+    if (!isRecord(state) || typeof state["error"] !== "string") continue;
     const { error } = state;
-    if (typeof error !== "string") continue;
     const found = NOT_STARTED.map((form) => form.exec(error)?.groups).find(Boolean);
     const { program, code = "ENOENT" } = found ?? {};
     state["error"] =
       program !== undefined && isNotInstalled({ code }, program)
         ? `${program} is not installed. Install it, then switch the connector on again.`
-        : sanitizeDiagnosticText(error);
+        : sanitizeDiagnosticText(error) + (await adviceOnVariables(name, config));
   }
   return states;
+}
+
+/** A server that lacks its key often just ends, so its failure doesn't say why. */
+async function adviceOnVariables(connector: string, config: ServerConfig): Promise<string> {
+  const entry = runtimeMcpMap(await readRuntimeOpencodeConfig(config))[connector];
+  const names = await variablesWithoutValue(entry);
+  if (names.length === 0) return "";
+  return ` (The app has no value for ${names.join(", ")}. Save it in Brivane Plenvo Environment Variables.)`;
 }
 
 function masked(settings: unknown): unknown {

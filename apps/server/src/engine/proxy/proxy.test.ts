@@ -11,6 +11,8 @@ import { createEngineInstances } from "../../core/engine-client/instances.ts";
 import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
 import { ApiError, type RequestCall } from "../../core/http/errors.ts";
 import { serve } from "../../core/http/listener.ts";
+import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
+import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { until } from "../../testing/until.ts";
 import { createPermissionAnswers } from "./permission-answers.ts";
 import { parseWorkspaceMount, parseWorkspaceOpencodeMount, proxyOpencodeRequest } from "./proxy.ts";
@@ -218,15 +220,27 @@ test("The engine's settings pass with their secrets masked, but for the app's wi
   );
 });
 
-test("A connector whose program isn't there says so, no failure quotes a key, and every other state stays", async (t) => {
-  const states = (missing: string, key: string) => ({
+test("A connector that failed says which program or variable is missing, and quotes no key", async (t) => {
+  const { config } = await temporaryServer(t);
+  // The engine inherits no credential that the member hasn't saved in the app.
+  process.env.TEA_API_KEY = "brewed";
+  t.after(() => delete process.env.TEA_API_KEY);
+  const environment = { KEY: "{env:TEA_API_KEY}", PLACE: "{env:PATH}" };
+  const entry = { type: "local", command: ["tea"], environment };
+  await writeRuntimeOpencodeConfig(config, () => ({ mcp: { notes: entry, key: entry } }));
+  const advice =
+    " (The app has no value for TEA_API_KEY. Save it in Brivane Plenvo Environment Variables.)";
+  const states = (missing: string, key: string, more = "") => ({
     notes: { status: "failed", error: missing },
     own: { status: "failed", error: "spawn /opt/tea EACCES" },
     far: {
       status: "failed",
       error: `No answer from https://x.example/?token=${key} yet.`,
     },
-    key: { status: "failed", error: `Connection closed: Started with API_KEY=${key} for you.` },
+    key: {
+      status: "failed",
+      error: `Connection closed: Started with API_KEY=${key} for you.${more}`,
+    },
     on: { status: "connected" },
   });
   for (const missing of [
@@ -236,9 +250,10 @@ test("A connector whose program isn't there says so, no failure quotes a key, an
     "ENOENT: no such file or directory, posix_spawn 'uvx'",
   ]) {
     const engine = await startRecordingEngine(t, { "GET /mcp": states(missing, "abc") });
-    const { address } = await startProxy(t, engine.baseUrl);
+    const { address } = await startProxy(t, engine.baseUrl, { configPath: config.configPath });
     const told = "uvx is not installed. Install it, then switch the connector on again.";
-    assert.deepEqual(await (await fetch(`${address}/mcp`)).json(), states(told, "<redacted>"));
+    const shown = await (await fetch(`${address}/mcp`)).json();
+    assert.deepEqual(shown, states(told, "<redacted>", advice));
   }
 });
 

@@ -172,7 +172,8 @@ export async function proxyOpencodeRequest({
       return sanitizeProxyResponse(createResponse({ status, headers, content }));
     }
     if (answer.status < 500) {
-      const change = answer.ok ? changeOf(segments, isMemberRequest(request)) : undefined;
+      const isMember = isMemberRequest(request);
+      const change = answer.ok ? changeOf(segments, { config, isMember }) : undefined;
       return sanitizeProxyResponse(change ? await withChange(answer, change) : answer);
     }
     const failure = await readEngineError(answer);
