@@ -130,6 +130,8 @@ for (const code of [
     a.innerHTML = Object.entries(votes).sort((one, two) => two[1] - one[1]).map(([name, count]) => \`<li>\${esc(name)}: \${count}\`).join("")`,
   `${ESCAPE} const votes = new Map(); for (const x of all) votes.set(x.text, (votes.get(x.text) ?? 0) + 1);
     a.innerHTML = [...votes].sort().map(([name, count]) => \`<li>\${esc(name)}: \${count}\`).join("") + votes.get("tea"); votes.forEach((count) => { a.innerHTML += count; })`,
+  "const state = { votes: {} }; for (const x of all) state.votes[x.text] = (state.votes[x.text] || 0) + 1; a.innerHTML = `<b>${state.votes.tea}</b>`",
+  `const esc = (() => { ${ESCAPE.replace("esc", "inner")} return (text) => inner(text); })(); a.innerHTML = esc(x.text)`,
   "const DAYS = ['Mon', 'Tue']; a.innerHTML = DAYS.map((day) => `<th>${day}</th>`).join('')",
   "const COLOURS = { tea: 'red' }; a.innerHTML = `<i style=\"color: ${COLOURS[x.kind] ?? 'black'}\">${all.length}</i>`",
   "const euro = new Intl.NumberFormat('de'); a.innerHTML = `<b>${euro.format(x.sum)}</b> ${Number(x.sum).toFixed(2)}`",
@@ -165,6 +167,8 @@ for (const code of [
   "const votes = {}; for (const { text } of all) votes[text] = 1; a.innerHTML = Object.entries(votes).map(([name, count]) => `<li>${name}: ${count}`)",
   "const votes = new Map(); for (const x of all) votes.set(x.text, 1); votes.forEach((count, name) => { a.innerHTML += name; })",
   "const days = new Map([['Mon', []]]); for (const x of all) days.get(x.day).push(x.text); for (const [day, texts] of days) a.innerHTML += texts",
+  "const state = { user: { name: '' } }; state.user.name = x.text; a.innerHTML = state.user.name",
+  "class Store { #all = new Map(); set(key, text) { this.#all.set(key, text); } get(key) { return this.#all.get(key); } } const store = new Store(); store.set('a', x.text); a.innerHTML = store.get('a')",
   "let all, one; ({ all } = await load()); for (one of all) a.innerHTML += one",
   "const seen = {}; function keep(all) { seen.all = all; } load().then(keep); a.innerHTML = seen.all.join()",
   `${ESCAPE} a.innerHTML = \`<li onclick="pick('\${esc(text)}')">\``,

@@ -37,9 +37,13 @@ const REPLACES = /^(?:map|flatMap|reduce|then)$/;
 
 /** Their value is one of those that they are made from. */
 const HANDS_ON =
-  /^(?:Binding|Identifier|(?:Logical|Conditional|Assignment|Sequence|Await|Chain|Parenthesized)Expression)$/;
+  /^(?:Binding|Field|Identifier|(?:Member|Logical|Conditional|Assignment|Sequence|Await|Chain|Parenthesized)Expression)$/;
 /** A page with more, such as one that holds a whole library, is judged by its objects as a whole. */
 const MAX_FIELDS = 100_000;
+/** A value may be made from its own fields, as in `node = node.next`. */
+const MAX_DEPTH = 3;
+
+const depthOf = (value: Value): number => (value.type === "Field" ? 1 + depthOf(value.object) : 0);
 
 export type Danger = (value: AnyNode) => number;
 
@@ -129,6 +133,7 @@ export function createDanger(
   let fieldCount = 0;
 
   function fieldOf(object: Value, written: string): Value {
+    if (depthOf(object) === MAX_DEPTH) return object;
     // A loop's variable stands for the list, so an element's fields are looked for there.
     const name = /^\d+$/.test(written) ? "" : written;
     const known = fields.get(object) ?? new Map<string, Value>();
@@ -162,6 +167,8 @@ export function createDanger(
       const isMade = method === "reduce" || (name && REPLACES.test(method));
       return isMade ? fieldsOf(originOf(object)) : { from: [object] };
     }
+    // A field's own fields are looked for in what it is made from, and not among the object's methods.
+    if (/^(?:This|New)Expression$/.test(object.type)) return originOf(object);
     return HANDS_ON.test(object.type) ? fieldsOf(originOf(object)) : { from: [object] };
   }
 

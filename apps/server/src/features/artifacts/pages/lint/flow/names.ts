@@ -193,6 +193,10 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
     if (isFunction(plain)) return [plain];
     const named = (bindingOf(plain)?.sources ?? []).flatMap((source) => {
       if (source.type === "MemberExpression") return methodsAt(plain, memberName(source));
+      // As in const escape = (() => { …; return (text) => … })()
+      if (source.type === "CallExpression" && isFunction(unwrapped(source.callee))) {
+        return returnedBy(unwrapped(source.callee)).filter(isFunction);
+      }
       return isFunction(source) ? source : [];
     });
     return named.length > 0 || plain.type !== "MemberExpression"
