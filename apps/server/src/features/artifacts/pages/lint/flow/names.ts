@@ -220,15 +220,17 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
   }
 
   /** Whether it may be made by `new Map()`. */
-  function isMap(value: Value, seen = new Set<Value>()): boolean {
-    if (value.type === "NewExpression") return lastName(value.callee) === "Map";
-    if (seen.has(value)) return false;
-    seen.add(value);
-    const sources: Value[] =
-      value.type === "CallExpression"
-        ? functionsAt(value.callee).flatMap(returnedBy)
-        : (value.type === "Identifier" && bindingOf(value)?.sources) || [];
-    return sources.some((one) => isMap(one, seen));
+  function isMap(value: Value): boolean {
+    const origins = new Set([value]);
+    for (const one of origins) {
+      if (one.type === "NewExpression" && lastName(one.callee) === "Map") return true;
+      const sources: Value[] =
+        one.type === "CallExpression"
+          ? functionsAt(one.callee).flatMap(returnedBy)
+          : (one.type === "Identifier" && bindingOf(one)?.sources) || [];
+      for (const source of sources) origins.add(source);
+    }
+    return false;
   }
 
   /** One of the elements that a loop or a function is handed. */
