@@ -2,7 +2,7 @@
 import { posix } from "node:path";
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
 import { firstXmlText, xmlStartTagAttributes } from "./xml.ts";
-import { listZipEntries, readZipEntryData, type ZipLimits } from "./zip.ts";
+import { createXmlCheck, listZipEntries, readZipEntryData, type ZipLimits } from "./zip.ts";
 
 export type OfficePackage = {
   /** The entries' names in the zip's order. */
@@ -14,7 +14,8 @@ export type OfficePackage = {
 
 export function openOfficePackage(bytes: Uint8Array, limits?: ZipLimits): OfficePackage {
   const zip = bufferOf(bytes);
-  const entries = new Map(listZipEntries(zip, limits).map((entry) => [entry.name, entry]));
+  const entries = new Map(listZipEntries(zip).map((entry) => [entry.name, entry]));
+  const checkXml = createXmlCheck(limits);
   let packedBytesRead = 0;
   return {
     names: [...entries.keys()],
@@ -22,6 +23,7 @@ export function openOfficePackage(bytes: Uint8Array, limits?: ZipLimits): Office
     read(name) {
       const entry = entries.get(name);
       if (!entry) return "";
+      checkXml(entry);
       // Entries that share their data would have the same megabytes inflated a thousand times.
       if (packedBytesRead > 2 * zip.length) throw new Error("ZIP entries overlap.");
       packedBytesRead += entry.compressedSize;

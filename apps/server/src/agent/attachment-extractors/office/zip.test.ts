@@ -15,10 +15,16 @@ function changed(offset: number, value: number): Buffer {
   return zip;
 }
 
-test("streamed entries are read, and a picture's size and method are not judged", () => {
+test("streamed entries are read, and others are not judged by their size and method", () => {
   const picture = { name: "media/big.png", data: "x", method: 12, size: 100 * MIB };
-  const file = openOfficePackage(makeZip([picture, part({ method: 8, flags: 8 })]));
+  const records = { name: "records.xml", data: " ".repeat(MIB), method: 8 };
+  const file = openOfficePackage(makeZip([picture, records, part({ method: 8, flags: 8 })]));
   assert.deepEqual([file.read("a.xml"), file.read("missing.xml")], ["<a/>", ""]);
+});
+
+test("a file to which a web server added a line feed is read", () => {
+  const sent = Buffer.concat([makeZip([part()]), Buffer.from("\n")]);
+  assert.equal(openOfficePackage(sent).read("a.xml"), "<a/>");
 });
 
 for (const [what, zip, message] of [
@@ -51,7 +57,7 @@ for (const [what, zip, message] of [
   ],
   [
     "with large parts in all",
-    makeZip(many(6, { data: "x".repeat(30_000), size: 2 * MIB })),
+    makeZip([...many(5, { data: "x".repeat(2 * MIB) }), part()]),
     "ZIP archive exceeds total uncompressed limit.",
   ],
   [
@@ -63,6 +69,10 @@ for (const [what, zip, message] of [
   ["with another local name", changed(30, 0x2e62), "ZIP local header name mismatch for a.xml."],
 ] as const) {
   test(`a file that is ${what} is refused`, () => {
-    assert.throws(() => openOfficePackage(zip).read("a.xml"), { message });
+    const readAll = () => {
+      const file = openOfficePackage(zip);
+      file.names.forEach(file.read);
+    };
+    assert.throws(readAll, { message });
   });
 }

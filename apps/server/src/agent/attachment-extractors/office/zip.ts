@@ -32,31 +32,41 @@ export type ZipEntry = ZipHeader & { name: string };
 
 const ZIP64 = "ZIP64 archives are not supported.";
 
-/** Lists every entry. Only XML entries are held to the limits, since no other is ever read. */
-export function listZipEntries(zip: Buffer, limits = TEXT_LIMITS): ZipEntry[] {
+export function listZipEntries(zip: Buffer): ZipEntry[] {
   if (zip.length > MAX_COMPRESSED_BYTES) {
     throw new Error("ZIP input exceeds compressed byte limit.");
   }
   const end = checkedEndRecord(zip);
   const directoryEnd = end.directoryOffset + end.directorySize;
   const entries: ZipEntry[] = [];
-  let xmlBytes = 0;
   for (const header of readDirectory(zip, end, directoryEnd)) {
     if (isZip64Header(header)) throw new Error(ZIP64);
     const entry = { ...header, name: header.nameBytes.toString("utf8") };
     rejectUnsafeZipFlags(entry.flags, entry.name);
     entries.push(entry);
-    if (!/\.(?:xml|rels)$/i.test(entry.name)) continue;
-    checkXmlEntry(entry, limits);
-    xmlBytes += entry.uncompressedSize;
-    if (xmlBytes > limits.totalBytes) {
-      throw new Error("ZIP archive exceeds total uncompressed limit.");
-    }
   }
   if ((entries.at(-1)?.nextOffset ?? end.directoryOffset) !== directoryEnd) {
     throw new Error("ZIP central directory size does not match its entries.");
   }
   return entries;
+}
+
+/**
+ * Returns the check to make before an entry is read. What is never read may have any size, such as the
+ * records behind a pivot table.
+ */
+export function createXmlCheck(limits = TEXT_LIMITS): (entry: ZipEntry) => void {
+  const checked = new Set<ZipEntry>();
+  let xmlBytes = 0;
+  return (entry) => {
+    if (checked.has(entry)) return;
+    checked.add(entry);
+    checkXmlEntry(entry, limits);
+    xmlBytes += entry.uncompressedSize;
+    if (xmlBytes > limits.totalBytes) {
+      throw new Error("ZIP archive exceeds total uncompressed limit.");
+    }
+  };
 }
 
 /** The bytes of a listed XML entry, exactly as many as it declares. */
@@ -75,7 +85,8 @@ export function readZipEntryData(zip: Buffer, entry: ZipEntry): Buffer {
 }
 
 function checkedEndRecord(zip: Buffer): ZipEndRecord {
-  const end = findEndOfCentralDirectory(zip, { endsFile: true });
+  // Some web servers add a line feed to what they send.
+  const end = findEndOfCentralDirectory(zip, { endsFile: true }) ?? findEndOfCentralDirectory(zip);
   if (!end) throw new Error("ZIP end-of-central-directory not found.");
   if (end.disk !== 0 || end.directoryDisk !== 0 || end.entriesOnDisk !== end.entryCount) {
     throw new Error("Multi-disk ZIP archives are not supported.");
