@@ -163,6 +163,13 @@ test("a chart sheet is a sheet without cells", () => {
   );
 });
 
+test("a workbook is read that still names a sheet of macros from Excel 95", () => {
+  const names = { "xl/workbook.xml": '<sheet name="Module1" r:id=""/><sheet r:id="r0"/>' };
+  const parts = { ...linkedTo("worksheets/sheet1.xml"), ...names };
+  const rows = extractWorkbook(makeWorkbook([cell("A3", 1)], parts)).map((sheet) => sheet.rows);
+  assert.deepEqual(rows, [0, 3]);
+});
+
 for (const [workbook, message] of [
   [makeWorkbook([]), /workbook.xml was not found/],
   [makeWorkbook([], { "xl/workbook.xml": "<sheets/>" }), /contained no sheets/],

@@ -35,6 +35,9 @@ export type SheetText = SheetContent & {
   hidden: string[];
 };
 
+/** Of a sheet that held macros in Excel 95. Later versions keep its name alone. */
+const NO_PART = "";
+
 type WorkbookSheet = { name: string; path: string; isHidden: boolean };
 
 export function extractWorkbook(bytes: Uint8Array, maxCells = MAX_WORKBOOK_CELLS): SheetText[] {
@@ -93,17 +96,20 @@ function parseWorkbookSheets(workbookXml: string, relsXml: string): WorkbookShee
       `XLSX workbook has more than ${MAX_WORKBOOK_SHEETS} sheets, too large to convert.`,
     );
   }
-  return tags.map((tag, at) => ({
-    name: tag.get("name")?.slice(0, MAX_SHEET_NAME_CHARS) ?? `Sheet${at + 1}`,
-    isHidden: /hidden/i.test(tag.get("state") ?? ""),
-    path: targets.get(tag.get("r:id") ?? tag.get("id") ?? "") ?? `xl/worksheets/sheet${at + 1}.xml`,
-  }));
+  return tags.map((tag, at) => {
+    const id = tag.get("r:id") ?? tag.get("id");
+    return {
+      name: tag.get("name")?.slice(0, MAX_SHEET_NAME_CHARS) ?? `Sheet${at + 1}`,
+      isHidden: /hidden/i.test(tag.get("state") ?? ""),
+      path: id === "" ? NO_PART : (targets.get(id ?? "") ?? `xl/worksheets/sheet${at + 1}.xml`),
+    };
+  });
 }
 
 function worksheetXml(file: OfficePackage, sheet: WorkbookSheet, readPaths: Set<string>): string {
   const { name, path } = sheet;
   // A chart sheet has a tab of its own, but no cells.
-  if (path.startsWith("xl/chartsheets/")) return "";
+  if (path === NO_PART || path.startsWith("xl/chartsheets/")) return "";
   // Reading one worksheet for each of many names would multiply every cell.
   if (readPaths.has(path)) throw new Error(`Worksheet ${path} is named by more than one sheet.`);
   readPaths.add(path);
