@@ -29,10 +29,13 @@ export async function runProgram(
     windowsHide: true,
     windowsVerbatimArguments: launch.verbatim,
   });
+  let printed = 0;
+  /** The end of it: after all the progress stands the result, or what went wrong. */
   let output = "";
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding("utf8").on("data", (text: string) => {
-      if (output.length <= MAX_OUTPUT_CHARS) output += text;
+      printed += text.length;
+      output = (output + text).slice(-MAX_OUTPUT_CHARS);
     });
   }
   const stopped = AbortSignal.any([signal, AbortSignal.timeout(limitMs)]);
@@ -50,11 +53,11 @@ export async function runProgram(
     stopped.removeEventListener("abort", stop);
   }
   signal.throwIfAborted();
-  const cut = output.length > MAX_OUTPUT_CHARS ? "\n(The rest of the output was left out.)" : "";
+  const cut = printed > MAX_OUTPUT_CHARS ? "(Only the end of the output is shown.)\n" : "";
   const ending = stopped.aborted
     ? `It was stopped after ${limitMs / 1000} seconds.`
     : `It ended with ${child.signalCode ?? `exit code ${child.exitCode}`}.`;
-  return `${output.slice(0, MAX_OUTPUT_CHARS).trimEnd()}${cut}\n\n${ending}`.trimStart();
+  return `${cut}${output.trimEnd()}\n\n${ending}`.trimStart();
 }
 
 const notInstalled = (program: string) =>

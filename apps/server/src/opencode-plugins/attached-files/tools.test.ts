@@ -99,8 +99,8 @@ test("a program is ended at its time limit, its output is cut, and a missing one
     limitMs: 10,
   });
   assert.match(endless, /^It was stopped after/);
-  const long = await runProgram(node('console.log("x".repeat(1e6))'), options);
-  assert.match(long, /^x{30000}\n\(The rest of the output was left out/);
+  const long = await runProgram(node('console.log("x".repeat(1e6) + "Total: 7")'), options);
+  assert.match(long, /^\(Only the end of the output is shown\.\)\nx{29000,}Total: 7\n\nIt ended/);
   const closed = join(disk.a, "closed");
   await mkdir(closed, { mode: 0 });
   for (const PATH of [disk.a, closed]) {
