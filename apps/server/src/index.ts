@@ -1,6 +1,5 @@
 // The package's public API, for programs that run the server inside their own process.
 
-export { readForInjection } from "./agent/environment/saved-variables.ts";
 export { resolveServerConfig } from "./start/configuration.ts";
 export {
   type EmbeddedServerHandle,

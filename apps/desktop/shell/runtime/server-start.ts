@@ -1,6 +1,7 @@
 // One start of the local server and its engine inside the main process.
 import { trustSwitch } from "@ombrelay/foundation/build/trust-switches";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
+import { readForInjection } from "@ombrelay/foundation/process/saved-variables";
 import { newSecret } from "@ombrelay/foundation/values/secrets";
 import type { EmbeddedServerHandle, EmbeddedServerOptions } from "ombrelay-server";
 import { syncChatsIntoOpencode } from "./chat-sync.ts";
@@ -16,8 +17,6 @@ export async function startServerWithEngine(
   isHarness: boolean,
   options: EmbeddedServerOptions,
 ): Promise<EmbeddedServerHandle> {
-  // Loaded here, so that the server's code is not read before the app is ready.
-  const { readForInjection } = await import("ombrelay-server");
   const saved = await readForInjection(needs.roots.server.envFile);
   const start = (variables: Record<string, string>) =>
     startWith(variables, needs, isHarness, options);
@@ -43,6 +42,7 @@ async function startWith(
   isHarness: boolean,
   options: EmbeddedServerOptions,
 ): Promise<EmbeddedServerHandle> {
+  // Loaded here, so that the server's code is not read before the app is ready.
   const { startEmbeddedServer } = await import("ombrelay-server");
   await environment.prepare(variables, isHarness);
   if (!isHarness) {

@@ -1,6 +1,6 @@
 // Creates every route module with its dependencies, and builds the route table from them.
 
-import { createEnvService, type EnvService } from "../agent/environment/saved-variables.ts";
+import { createEnvService, type EnvService } from "@ombrelay/foundation/process/saved-variables";
 import type { UpstreamFetch } from "../agent/models/model-api.ts";
 import { orgSkillCopiesOf } from "../agent/skills/org-copies/upkeep.ts";
 import { createReloadEventStore } from "../core/changes/reload-events.ts";

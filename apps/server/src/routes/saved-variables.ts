@@ -1,6 +1,6 @@
 // The member's saved environment variables. They belong to the member and this computer, not to a
 // workspace, so no approval is needed. The window decides when to restart the engine to apply them.
-import { isRecord } from "@ombrelay/foundation/values/plain-object";
+
 import {
   type EnvService,
   EnvStoreReadError,
@@ -8,7 +8,8 @@ import {
   isValidEnvKey,
   type SavedVariable,
   UnusableEnvValueError,
-} from "../agent/environment/saved-variables.ts";
+} from "@ombrelay/foundation/process/saved-variables";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { plainWrite, readStringField } from "../core/changes/write-steps.ts";
 import { parseOptionalBoolean, readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, jsonResponse } from "../core/http/errors.ts";

@@ -1,6 +1,11 @@
 import assert from "node:assert/strict";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { test } from "node:test";
+import { createEnvService } from "@ombrelay/foundation/process/saved-variables";
 import {
+  memberSavedCredentialEnv,
   provisionedProviderEnvNames,
   trimProviderCredentialEnv,
   withoutMemberTelemetryEnv,
@@ -36,4 +41,15 @@ test("of the computer's keys the engine inherits those that the organisation's p
     Company_Api_Key: "4",
     OMBRELAY_MODELS_API_KEY: "8",
   });
+});
+
+test("of the variables that the member saved, the keys are passed on by name", async (t) => {
+  const folder = await mkdtemp(join(tmpdir(), "saved-keys-"));
+  t.after(() => rm(folder, { recursive: true }));
+  const file = join(folder, "env.json");
+  await createEnvService(file).upsertMany([
+    { key: "LINEAR_API_KEY", value: " k " },
+    { key: "EDITOR", value: "vi" },
+  ]);
+  assert.deepEqual(await memberSavedCredentialEnv(file), { LINEAR_API_KEY: " k " });
 });

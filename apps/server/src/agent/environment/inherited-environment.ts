@@ -2,9 +2,9 @@
 // whose key it finds there, and a key on this computer must not give a member a provider that the
 // organisation didn't grant.
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { readForInjection } from "@ombrelay/foundation/process/saved-variables";
 import { type RuntimeOpencodeConfig, runtimeProviderMap } from "../../core/state/engine-record.ts";
 import { withBrivanePinned } from "../../core/state/model-provider.ts";
-import { readForInjection } from "./saved-variables.ts";
 
 /** Matches by suffix, since the engine's catalogue of providers changes. */
 export const CREDENTIAL_ENV_PATTERN =

@@ -4,9 +4,9 @@ import {
   type Environment,
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
+import type { EnvService } from "@ombrelay/foundation/process/saved-variables";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import type { EnvService } from "../../agent/environment/saved-variables.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { externalFetch } from "../../core/http/outbound.ts";
 

@@ -3,7 +3,6 @@ import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import { memberSavedCredentialEnv } from "./inherited-environment.ts";
 import { createEnvService, readForInjection } from "./saved-variables.ts";
 
 async function envFile(t: TestContext, content?: unknown) {
@@ -36,7 +35,6 @@ test("variables are saved for this user alone, by name, and reach the next engin
   assert.deepEqual(await savedIn(file), saved);
   if (process.platform !== "win32") assert.equal((await stat(file)).mode & 0o777, 0o600);
   assert.deepEqual(await readForInjection(file), { _x: "3", A: "", b: "2", LINEAR_API_KEY: " k " });
-  assert.deepEqual(await memberSavedCredentialEnv(file), { LINEAR_API_KEY: " k " });
   assert.deepEqual([await service.delete("b"), await service.delete("b")], [true, false]);
   assert.deepEqual(await savedIn(file), ["_x=3", "A=", "LINEAR_API_KEY= k "]);
 });

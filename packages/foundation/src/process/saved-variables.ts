@@ -1,14 +1,14 @@
 // The member's own environment variables. An app started from a menu has none of what a shell's
 // profile sets, so the keys for the member's tools are saved here, on this computer alone.
 
-import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
-import { readNamed } from "@ombrelay/foundation/files/look-up";
-import { replaceFileWhole } from "@ombrelay/foundation/files/private-files";
-import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { isReservedEnvKey } from "@ombrelay/foundation/process/reserved-variables";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
-import { jsonText } from "@ombrelay/foundation/values/json-text";
-import { isRecord } from "@ombrelay/foundation/values/plain-object";
+import { createJobQueue } from "../async/job-queue.ts";
+import { readNamed } from "../files/look-up.ts";
+import { replaceFileWhole } from "../files/private-files.ts";
+import { serverRoots } from "../layout/folder-layout.ts";
+import { errorCodeOf } from "../values/errors.ts";
+import { jsonText } from "../values/json-text.ts";
+import { isRecord } from "../values/plain-object.ts";
+import { isReservedEnvKey } from "./reserved-variables.ts";
 
 export type SavedVariable = {
   key: string;
