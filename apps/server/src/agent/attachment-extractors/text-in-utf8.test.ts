@@ -24,6 +24,21 @@ for (const [encoding, written, text] of [
     "\xcf \xd0\xe1\xf0\xdc\xf2 \xc3\xe9\xf1\xe3\xef\xf2 \xe4\xe5\xed",
     /^Ο Παπάς Γιργος δεν$/,
   ],
+  [
+    "Windows in Czech",
+    "P\xf8\xed\x9at\xed sch\xf9ze se kon\xe1 v \xfater\xfd, proto\x9ee \xf8editel je nemocn\xfd.",
+    /^Příští schůze se koná v úterý, protože ředitel je nemocný\.$/,
+  ],
+  [
+    "Windows in Turkish",
+    "B\xfct\xfcn insanlar h\xfcr, haysiyet ve haklar bak\xfdm\xfdndan e\xfeit do\xf0arlar ve birbirlerine kar\xfe\xfd karde\xfelik zihniyeti ile hareket etmelidirler.",
+    /^Bütün insanlar hür, haysiyet ve haklar bakımından eşit doğarlar ve birbirlerine karşı kardeşlik zihniyeti ile hareket etmelidirler\.$/,
+  ],
+  [
+    "Windows in Chinese",
+    "\xba\xcf\xcd\xac\xd7\xd4\xcb\xab\xb7\xbd\xc7\xa9\xd7\xd6\xd6\xae\xc8\xd5\xc6\xf0\xc9\xfa\xd0\xa7\xa1\xa3",
+    /^合同自双方签字之日起生效。$/,
+  ],
   ["Windows in German", "Gr\xfc\xdfe, 5 \x80\xa0\xa0\xa0\xa0", /^Grüße, 5 €\s+$/],
   [
     "Windows in Swedish, with a foreign name",

@@ -1,4 +1,5 @@
 import { isUtf8 } from "node:buffer";
+import { analyse } from "chardet";
 import { looksLikeText } from "./zip-listing.ts";
 
 /**
@@ -30,7 +31,9 @@ export function otherEncodingOf(bytes: Buffer): string | undefined {
   const whole = text.replaceAll("\ufffd", "");
   const brokenOnes = text.length - whole.length;
   if (brokenOnes <= Buffer.byteLength(whole) - whole.length) return undefined;
-  return isShiftJis(bytes) ? "shift_jis" : europeanEncodingOf(sample.toString("latin1"));
+  if (isShiftJis(bytes)) return "shift_jis";
+  const european = europeanEncodingOf(sample.toString("latin1"));
+  return SURE.includes(european) ? european : (foreignEncodingOf(sample) ?? european);
 }
 
 /** `encoding` is one that `otherEncodingOf` returned, or UTF-8. */
@@ -81,6 +84,24 @@ function europeanEncodingOf(text: string): string {
     if (count > most * CLEARLY_MORE) [best, most] = [encoding, count];
   }
   return best;
+}
+
+/** The detector doesn't know the DOS ones, and takes the others for their rare ISO relatives. */
+const SURE = [DOS, "ibm866", "windows-1250", "windows-1253"];
+/** By how many percent. Western texts reach twenty when they are as short as a sentence. */
+const CLEARLY_FOREIGN = 25;
+const FEWEST_LETTERS = 4;
+
+/** The encoding of a text whose language is clearly no Western one. */
+function foreignEncodingOf(bytes: Buffer): string | undefined {
+  const letters = bytes.toString("latin1").match(/[\x80-\xff]/g) ?? [];
+  if (letters.length < FEWEST_LETTERS) return undefined;
+  // The standard decoder has no ISO-2022-KR, and Unicode has been ruled out.
+  const guesses = analyse(bytes).filter(({ name }) => !/^(?:UTF|ISO-2022)/.test(name));
+  const western = guesses.find(({ name }) => /^(?:windows-1252|ISO-8859-1)$/.test(name));
+  const [best] = guesses;
+  const lead = (best?.confidence ?? 0) - (western?.confidence ?? 0);
+  return lead >= CLEARLY_FOREIGN ? best?.name.toLowerCase() : undefined;
 }
 
 /** Most texts in Windows-1252 are invalid as Shift-JIS, and the others hold no kana. */
