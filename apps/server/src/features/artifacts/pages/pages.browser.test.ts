@@ -52,6 +52,21 @@ test("pages find React's globals, and marked scripts run in one scope", async ()
   }
 });
 
+test("a component that fails while it draws says so, at first and after a click", async () => {
+  const text = `export default function Page() {
+    const [list, setList] = React.useState([]);
+    return <button onClick={() => setList(undefined)}>{list.length} found</button>;
+  }`;
+  const failure = /^This page could not be drawn\. TypeError: .*length/;
+  const shown = async (code: string, click: boolean) => {
+    const { frame } = await visit(await publish({ kind: "jsx", text: code }));
+    if (click) await frame.getByRole("button").click();
+    await frame.getByText(failure).waitFor();
+  };
+  await shown(text, true);
+  await shown(text.replace("useState([])", "useState()"), false);
+});
+
 test("a compiled page keeps its inline handlers and its faded colours", async () => {
   const text = `<script src="https://cdn.tailwindcss.com"></script><p id="shown"></p>
     <button class="bg-black bg-opacity-50" onclick="count += step; greet()">Greet</button>

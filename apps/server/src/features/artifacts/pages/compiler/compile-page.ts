@@ -9,11 +9,17 @@ import { noticesComment } from "./notices.ts";
 import { createPackages } from "./packages.ts";
 import { createCssBuilder } from "./page-css.ts";
 
+/** Without its error's text, a component that fails while it draws would leave a blank page. */
 const COMPONENT_ENTRY = `import "brivane-globals";
 import { createRoot } from "react-dom/client";
 import { createElement } from "react";
 import Page from "brivane-page";
-createRoot(document.getElementById("root")).render(createElement(Page));`;
+const root = document.getElementById("root");
+function onUncaughtError(error) {
+  reportError(error);
+  root.textContent = "This page could not be drawn. " + error;
+}
+createRoot(root, { onUncaughtError }).render(createElement(Page));`;
 
 const HTML_ENTRY = `import "brivane-globals";
 import "brivane-page";`;
