@@ -35,9 +35,9 @@ for (const [encoding, written, text] of [
     /^Bütün insanlar hür, haysiyet ve haklar bakımından eşit doğarlar ve birbirlerine karşı kardeşlik zihniyeti ile hareket etmelidirler\.$/,
   ],
   [
-    "Windows in Chinese",
-    "\xba\xcf\xcd\xac\xd7\xd4\xcb\xab\xb7\xbd\xc7\xa9\xd7\xd6\xd6\xae\xc8\xd5\xc6\xf0\xc9\xfa\xd0\xa7\xa1\xa3",
-    /^合同自双方签字之日起生效。$/,
+    "Windows in Chinese, with half a sign at its end",
+    "\xba\xcf\xcd\xac\xd7\xd4\xcb\xab\xb7\xbd\xc7\xa9\xd7\xd6\xd6\xae\xc8\xd5\xc6\xf0\xc9\xfa\xd0\xa7\xa1\xa3\xba",
+    /^合同自双方签字之日起生效。\ufffd$/,
   ],
   ["Windows in German", "Gr\xfc\xdfe, 5 \x80\xa0\xa0\xa0\xa0", /^Grüße, 5 €\s+$/],
   [

@@ -10,7 +10,9 @@ export function textInUtf8(bytes: Buffer): Buffer | undefined {
   const encoding = otherEncodingOf(bytes);
   if (!encoding) return undefined;
   try {
-    const text = Buffer.from(decodeIn(encoding, bytes, { fatal: true }));
+    // Any file may begin like UTF-16. A text in another encoding may have a broken letter.
+    const fatal = encoding.startsWith("utf-16");
+    const text = Buffer.from(decodeIn(encoding, bytes, { fatal }));
     return looksLikeText(text) ? text : undefined;
   } catch {
     return undefined;
