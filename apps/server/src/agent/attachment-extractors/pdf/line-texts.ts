@@ -99,13 +99,19 @@ const BLANK = 0.7;
 /** Most justified lines have smaller gaps between their words. */
 const CELL_GAP = 2;
 
+/** Hardly any blank is narrower, and no gap inside a word is wider. */
+const WORD_GAP = 0.2;
+
 /** As a multiple of the letters' height. */
 const gapBetween = (last: Piece | undefined, { x, height }: Piece): number =>
   last ? (x - last.x - last.width) / (Math.max(height, last.height) || USUAL_HEIGHT) : 0;
 
 /** The cases for which the library gives no blank. */
-function isApart({ str, x, y, width, height }: Piece, last: Piece | undefined): boolean {
+function isApart(piece: Piece, last: Piece | undefined): boolean {
   if (!last) return false;
+  const { str, x, y, width, height } = piece;
+  // Text that was drawn apart, as many reports do with the "9" of "Page 1 of 9".
+  if (/^[\p{Script=Latin}\d]/u.test(str) && gapBetween(last, piece) > WORD_GAP) return true;
   // Text that was laid out later, further back on the line. Words that run to the left adjoin.
   if (x + width < last.x - height / 4) return true;
   // Turned text, which the library doesn't put on a line of its own.

@@ -93,6 +93,11 @@ for (const [what, content, text] of [
     "Total) Tj 60 0 Td (9.50) Tj 0.3 0 Td (9.50",
     "Total  9.50",
   ],
+  [
+    "a page's number and their total stay two words",
+    "Page 1 of) Tj ET q 1 0 0 1 58 700 cm /Total Do Q BT (",
+    "Page 1 of 9",
+  ],
   ["a divided word is joined", "The offi-) Tj 0 -14 Td (cial report", "The official report"],
   [
     "a word that a browser divided is joined, too",

@@ -47,6 +47,9 @@ const FONT_WITHOUT_ASCENT = `<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] 
   /FirstChar 52 /LastChar 78 /Widths [${"700 ".repeat(27)}] /CharProcs << >> /Resources << >>
   /Encoding << /Differences [52 /four /five 78 /N] >> >>`;
 
+/** What reports draw after "Page 1 of" once they know it. A page's content places it with "/Total Do". */
+const TOTAL = "BT /F1 10 Tf (9) Tj ET";
+
 /** A PDF with one short line of ASCII text on each page. Every page gets the annotations. */
 export function makePdf(pages: string[], annotations: string[] = []): Buffer {
   const kids = pages.map((_, at) => `${4 + 2 * at} 0 R`).join(" ");
@@ -57,10 +60,11 @@ export function makePdf(pages: string[], annotations: string[] = []): Buffer {
     ...pages.flatMap((text, at) => {
       const content = `BT /F1 10 Tf 10 700 Td (${text}) Tj ET`;
       return [
-        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R /F2 ${JAPANESE_FONT} /F3 ${HEBREW_FONT} /F4 << /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >> /F5 ${FONT_WITHOUT_ASCENT} >> >> /Contents ${5 + 2 * at} 0 R /Annots [${annotations.join(" ")}] >>`,
+        `<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 3 0 R /F2 ${JAPANESE_FONT} /F3 ${HEBREW_FONT} /F4 << /Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats >> /F5 ${FONT_WITHOUT_ASCENT} >> /XObject << /Total ${4 + 2 * pages.length} 0 R >> >> /Contents ${5 + 2 * at} 0 R /Annots [${annotations.join(" ")}] >>`,
         `<< /Length ${content.length} >>\nstream\n${content}\nendstream`,
       ];
     }),
+    `<< /Subtype /Form /BBox [0 0 99 99] /Resources << /Font << /F1 3 0 R >> >> /Length ${TOTAL.length} >>\nstream\n${TOTAL}\nendstream`,
   ];
   const body = objects.map((object, at) => `${at + 1} 0 obj\n${object}\nendobj\n`).join("");
   return Buffer.from(`%PDF-1.4\n${body}trailer\n<< /Root 1 0 R >>\n%%EOF\n`);
