@@ -10,6 +10,8 @@ export type PdfExtraction = {
   charCount: number;
   /** False for a scan, also for one that carries a page number or a watermark as text. */
   hasTextLayer: boolean;
+  /** Who signed it digitally, and when, as the file itself says. */
+  signatures: string[];
 };
 
 export type PdfReply =

@@ -22,6 +22,7 @@ test("pages are marked, and a thin text layer does not count as one", async () =
     text,
     charCount: text.length,
     hasTextLayer: true,
+    signatures: [],
   });
   assert.deepEqual(pdf, before);
   const thin = await extractPdfText(makePdf(["x".repeat(40), "x".repeat(40)]));
@@ -122,6 +123,19 @@ for (const [what, content, text] of [
     assert.equal(extraction.text, `[page 1]\n${text}`);
   });
 }
+
+test("digital signatures are named, which a page only draws", async () => {
+  const signed = (details: string) =>
+    `<< /FT /Sig /V << /ByteRange [0 1 2 3] /Contents <00> ${details} >> >>`;
+  const anna = signed("/Name (Anna Berg) /M (D:20260304102233+01'00')");
+  const pdf = makePdf(
+    ["Contract"],
+    [],
+    `/SigFlags 3 /Fields [${anna} ${signed("")} ${signed("/SubFilter /ETSI.RFC3161")}]`,
+  );
+  const { signatures } = await createPdfReader().extractPdfText(pdf);
+  assert.deepEqual(signatures, ["Anna Berg (2026-03-04 10:22)", "somebody the file doesn't name"]);
+});
 
 test("an Asian font that the PDF doesn't embed is read", async () => {
   const { text } = await createPdfReader().extractPdfText(makePdf([inJapanese("請求書")]));

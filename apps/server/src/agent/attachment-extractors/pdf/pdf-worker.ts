@@ -2,6 +2,7 @@
 import { parentPort, workerData } from "node:worker_threads";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { PDFDocumentProxy } from "unpdf/pdfjs";
+import { clean, headerLine, listed } from "../mail/mail-text.ts";
 import { characterMaps } from "./character-maps.ts";
 import type { PdfExtraction, PdfJob, PdfReply } from "./job.ts";
 import { readPageText } from "./page-text.ts";
@@ -10,6 +11,8 @@ import { readPageText } from "./page-text.ts";
 const MIN_CHARS_PER_PAGE = 50;
 /** What "[page N]" and the line feeds around it add to each page. */
 const PAGE_MARK_CHARS = 10;
+/** What a signature is called that only proves the time, and that no person gave. */
+const TIME_STAMP = "ETSI.RFC3161";
 
 parentPort?.postMessage(await replyTo(workerData));
 
@@ -51,5 +54,24 @@ async function readPages(document: PDFDocumentProxy, job: PdfJob): Promise<PdfEx
   const text = chunks.join("\n\n");
   const hasTextLayer =
     pageCount > 0 && text.length / pageCount - PAGE_MARK_CHARS >= MIN_CHARS_PER_PAGE;
-  return { pageCount, text, charCount: text.length, hasTextLayer };
+  const signatures = await signaturesOf(document);
+  return { pageCount, text, charCount: text.length, hasTextLayer, signatures };
+}
+
+type Signature = Record<"signerName" | "signingTime" | "subFilter", string | null>;
+
+/** As in "Anna Berg (2026-03-04 10:22)". A page shows them as a picture, which is not read. */
+async function signaturesOf(document: PDFDocumentProxy): Promise<string[]> {
+  // A form that is damaged leaves the pages readable.
+  const found = await document.getSignatures().catch(() => null);
+  const signatures = ((found ?? []) as Signature[]).filter(
+    ({ subFilter }) => subFilter !== TIME_STAMP,
+  );
+  const texts = signatures.map(({ signerName, signingTime }) => {
+    const name = headerLine(clean(signerName ?? "")) ?? "somebody the file doesn't name";
+    const [, ...time] = /^D:(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)/.exec(signingTime ?? "") ?? [];
+    const [year, month, day, hour, minute] = time;
+    return year ? `${name} (${year}-${month}-${day} ${hour}:${minute})` : name;
+  });
+  return listed(texts);
 }

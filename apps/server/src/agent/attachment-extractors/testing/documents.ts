@@ -51,10 +51,10 @@ const FONT_WITHOUT_ASCENT = `<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] 
 const TOTAL = "BT /F1 10 Tf (9) Tj ET";
 
 /** A PDF with one short line of ASCII text on each page. Every page gets the annotations. */
-export function makePdf(pages: string[], annotations: string[] = []): Buffer {
+export function makePdf(pages: string[], annotations: string[] = [], form = ""): Buffer {
   const kids = pages.map((_, at) => `${4 + 2 * at} 0 R`).join(" ");
   const objects = [
-    "<< /Type /Catalog /Pages 2 0 R >>",
+    `<< /Type /Catalog /Pages 2 0 R /AcroForm << ${form} >> >>`,
     `<< /Type /Pages /Kids [${kids}] /Count ${pages.length} /MediaBox [0 0 2000 800] >>`,
     "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
     ...pages.flatMap((text, at) => {
