@@ -13,7 +13,6 @@ import {
   xmlBlockSpans,
   xmlStartTagAttributes,
 } from "../office/xml.ts";
-import { WORKBOOK_LIMITS } from "../office/zip.ts";
 import { referenceOf } from "./cell-places.ts";
 import { parseCellFormats, parseStruckStyles } from "./cell-styles.ts";
 import { parseSharedStrings, sharedStringText, type WorkbookTables } from "./cell-values.ts";
@@ -41,7 +40,7 @@ const NO_PART = "";
 type WorkbookSheet = { name: string; path: string; isHidden: boolean };
 
 export function extractWorkbook(bytes: Uint8Array, maxCells = MAX_WORKBOOK_CELLS): SheetText[] {
-  const file = openOfficePackage(bytes, WORKBOOK_LIMITS);
+  const file = openOfficePackage(bytes);
   const workbookXml = file.read("xl/workbook.xml");
   if (!workbookXml) throw new Error("XLSX workbook.xml was not found.");
   const sheets = parseWorkbookSheets(workbookXml, file.read("xl/_rels/workbook.xml.rels"));

@@ -27,6 +27,11 @@ test("a file to which a web server added a line feed is read", () => {
   assert.equal(openOfficePackage(sent).read("a.xml"), "<a/>");
 });
 
+test("the text of a long report is read, at four megabytes", () => {
+  const data = "<a/>".repeat(MIB);
+  assert.equal(openOfficePackage(makeZip([part({ data })])).read("a.xml").length, data.length);
+});
+
 for (const [what, zip, message] of [
   ["not a zip", Buffer.from("text"), "ZIP end-of-central-directory not found."],
   ["too large", Buffer.alloc(12 * MIB + 1), "ZIP input exceeds compressed byte limit."],
@@ -70,7 +75,7 @@ for (const [what, zip, message] of [
 ] as const) {
   test(`a file that is ${what} is refused`, () => {
     const readAll = () => {
-      const file = openOfficePackage(zip);
+      const file = openOfficePackage(zip, { entryBytes: 2 * MIB, totalBytes: 10 * MIB });
       file.names.forEach(file.read);
     };
     assert.throws(readAll, { message });

@@ -24,9 +24,11 @@ const MAX_ZIP_COMPRESSION_RATIO = 100;
 /** The declared size of one XML entry, and of all of them together. */
 export type ZipLimits = { entryBytes: number; totalBytes: number };
 
-export const TEXT_LIMITS: ZipLimits = { entryBytes: 2 * MIB, totalBytes: 10 * MIB };
-/** A worksheet is one XML part that holds every cell, at some 80 bytes each. */
-export const WORKBOOK_LIMITS: ZipLimits = { entryBytes: 32 * MIB, totalBytes: 64 * MIB };
+/**
+ * A worksheet is one XML part that holds every cell, at some 80 bytes each, and a report of 50 pages may take
+ * 3 MiB.
+ */
+const OFFICE_LIMITS: ZipLimits = { entryBytes: 32 * MIB, totalBytes: 64 * MIB };
 
 export type ZipEntry = ZipHeader & { name: string };
 
@@ -55,7 +57,7 @@ export function listZipEntries(zip: Buffer): ZipEntry[] {
  * Returns the check to make before an entry is read. What is never read may have any size, such as the
  * records behind a pivot table.
  */
-export function createXmlCheck(limits = TEXT_LIMITS): (entry: ZipEntry) => void {
+export function createXmlCheck(limits = OFFICE_LIMITS): (entry: ZipEntry) => void {
   const checked = new Set<ZipEntry>();
   let xmlBytes = 0;
   return (entry) => {
