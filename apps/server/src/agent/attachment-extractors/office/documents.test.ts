@@ -229,6 +229,11 @@ test("without an order, slide 10 follows slide 9", () => {
   );
 });
 
+test("a Word file whose only text is a chart, or its letterhead, is read", () => {
+  const { pages, notes } = extractWordPages(word(p(""), { "word/header1.xml": p("Acme Ltd") }));
+  assert.deepEqual([pages, notes], [[""], "Acme Ltd"]);
+});
+
 test("a file without its parts, without text or with too much of it says so", () => {
   const oneSlideOften = makeOfficeFile({
     "ppt/presentation.xml": order(0).repeat(5),

@@ -63,11 +63,14 @@ export function extractWordPages(bytes: Uint8Array): WordPages {
   const paragraphs = pages.flat();
   const total = paragraphs.reduce((sum, paragraph) => sum + paragraph.length + 1, 0);
   checkTextLength(total);
-  if (paragraphs.every((text) => !text.replaceAll(PICTURE, "").trim())) throw new Error(NO_TEXT);
+  const notes = notesOf(file, marks, withStyles);
+  if (!notes && paragraphs.every((text) => !text.replaceAll(PICTURE, "").trim())) {
+    throw new Error(NO_TEXT);
+  }
   const estimated = !marked || total / pages.length > MAX_TRUSTED_PAGE_CHARS;
   return {
     pages: (estimated ? cutIntoPages(paragraphs) : pages).map((page) => page.join("\n")),
-    notes: notesOf(file, marks, withStyles),
+    notes,
     title: titleOf(file),
     remarks: REMARKS.filter(({ element }) => element.test(xml)).map(({ remark }) => remark),
     estimated,
@@ -115,8 +118,8 @@ function isPageMark(tag: string, attributes: string): boolean {
 
 /** A page ends with the paragraph that fills it; no paragraph is split. */
 function cutIntoPages(paragraphs: string[]): string[][] {
-  const pages: string[][] = [];
-  let fill = ESTIMATED_PAGE_CHARS;
+  const pages: string[][] = [[]];
+  let fill = 0;
   for (const paragraph of paragraphs) {
     if (fill >= ESTIMATED_PAGE_CHARS) {
       pages.push([]);
