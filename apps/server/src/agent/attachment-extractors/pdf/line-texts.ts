@@ -113,7 +113,8 @@ function isApart(piece: Piece, last: Piece | undefined): boolean {
   // Text that was drawn apart, as many reports do with the "9" of "Page 1 of 9".
   if (/^[\p{Script=Latin}\d]/u.test(str) && gapBetween(last, piece) > WORD_GAP) return true;
   // Text that was laid out later, further back on the line. Words that run to the left adjoin.
-  if (x + width < last.x - height / 4) return true;
+  const isBefore = x < last.x - height / 4;
+  if (isBefore && Math.abs(x + width - last.x) > height / 4) return true;
   // Turned text, which the library doesn't put on a line of its own.
   if (Math.abs(y - last.y) > Math.max(height, last.height)) return true;
   // A raised footnote number must not become part of the amount before it.

@@ -99,6 +99,11 @@ for (const [what, content, text] of [
     "Page 1 of) Tj ET q 1 0 0 1 58 700 cm /Total Do Q BT (",
     "Page 1 of 9",
   ],
+  [
+    "text boxes whose lines overlap keep their words apart",
+    ") Tj 60 0 Td (Sex) Tj -50 -3 Td (Married in 2024",
+    "Sex Married in 2024",
+  ],
   ["a divided word is joined", "The offi-) Tj 0 -14 Td (cial report", "The official report"],
   [
     "a word that a browser divided is joined, too",
