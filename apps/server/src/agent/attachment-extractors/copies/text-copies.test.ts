@@ -212,6 +212,16 @@ const oneStringEverywhere = makeWorkbook([`<row>${'<c t="s"><v>0</v></c>'.repeat
   "xl/sharedStrings.xml": `<si><t>${"x".repeat(1_000_000)}</t></si>`,
 });
 
+test("a workbook whose only text is a comment or a text box is copied", async (t) => {
+  const workbook = makeWorkbook(["<a/>"], {
+    "xl/worksheets/_rels/sheet1.xml.rels": '<Relationship Id="r1" Target="../comments1.xml"/>',
+    "xl/comments1.xml": '<comment ref="B2"><t>Ask Anna</t></comment>',
+  });
+  const made = await copy("xlsx", workbook, await attachmentsFolder(t));
+  assert.ok(made.ok);
+  assert.match(await readFile(made.path, "utf8"), /Comments on cells, and text boxes: /);
+});
+
 for (const [kind, bytes, code, reason] of [
   ["docx", compoundFile, "password_protected", "password protected"],
   ["xlsx", makeZip([{ name: "a", flags: 1 }]), "password_protected", "password protected"],

@@ -120,7 +120,7 @@ async function readAsText(kind: TextKind, bytes: Uint8Array, pdf: PdfReader): Pr
 function readAsSheets(bytes: Uint8Array) {
   checkSize("xlsx", bytes);
   const sheets = extractWorkbook(bytes);
-  if (sheets.some((sheet) => sheet.rows > 0)) return sheets;
+  if (sheets.some(({ rows, comments }) => rows > 0 || comments.length > 0)) return sheets;
   throw new Error("The workbook has no extractable text.");
 }
 
