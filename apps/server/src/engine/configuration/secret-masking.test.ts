@@ -132,10 +132,12 @@ test("keys in an address and among the arguments are masked, and kept when they 
   const given = { crm: shown[0]!.config, wiki: shown[1]!.config };
   assert.deepEqual(withStoredSecrets(given, stored), stored);
 
-  const moved = { crm: { command: ["crm", "--port", "80", "--api-key", masked] } };
-  assert.deepEqual(withStoredSecrets(moved, stored), {
-    crm: { command: ["crm", "--port", "80", "--api-key", "short"] },
+  const moved = ["crm", "--port", "80", "--api-key", masked, "--quiet", `--token=${masked}`];
+  assert.deepEqual(withStoredSecrets({ crm: { command: moved } }, stored), {
+    crm: { command: ["crm", "--port", "80", "--api-key", "short", "--quiet", `--token=${key}`] },
   });
+  const bare = { crm: { command: ["crm", "--password", masked] } };
+  assert.throws(() => withStoredSecrets(bare, stored), { code: "invalid_payload" });
   const elsewhere = { wiki: { url: `https://other.example/${masked}` } };
   assert.throws(() => withStoredSecrets(elsewhere, stored), { code: "invalid_payload" });
 });

@@ -149,12 +149,16 @@ function isShownAs(kept: unknown, shown: string, path: readonly string[]): boole
   return typeof kept === "string" && maskedAddress(kept, []) === shown;
 }
 
-/** For each argument that a client sends: the stored one that was shown as this behind the same word. */
+/**
+ * For each argument that a client sends: the stored one that was shown as this, if possible behind the
+ * same word. Only a bare mask needs that word, such as "--api-key", to tell which secret it stands for.
+ */
 function storedArguments(given: readonly unknown[], stored: readonly unknown[]): unknown[] {
   const shown = maskedCommand(stored, []);
   return given.map((word, at) => {
     const isIt = (from: number) => shown[from] === word && shown[from - 1] === given[at - 1];
-    return isIt(at) ? stored[at] : stored.find((_one, from) => isIt(from));
+    const found = isIt(at) ? stored[at] : stored.find((_one, from) => isIt(from));
+    return found ?? (word === REDACTED_VALUE ? undefined : stored[shown.indexOf(word)]);
   });
 }
 
