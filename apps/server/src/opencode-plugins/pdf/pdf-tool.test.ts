@@ -76,6 +76,13 @@ test("a page that scripts draw is not passed off as whole", async (t) => {
   }
 });
 
+test("a print to a folder that isn't the chat's is refused with a way that works", async (t) => {
+  const { print } = await openChat(t);
+  await disk.put("A/offer/page.html");
+  const desktop = join(disk.home, "Desktop", "offer.pdf");
+  await assert.rejects(print("offer/page.html", desktop), /leave out out to have a result placed/);
+});
+
 test("two chats may print the same page at once", async (t) => {
   const { print, whilePrinting } = await openChat(t);
   await disk.put("A/twice/page.html");

@@ -58,7 +58,7 @@ export const projectRefusal = (folder: string) =>
 export const outside = (path: string, scratch: string) =>
   outsideFolders(
     path,
-    `is outside this chat's folders, so it was not read or written. Use a file in this chat's folders or in its scratch directory ${scratch}; otherwise tell the member you could not reach ${path}.`,
+    `is outside this chat's folders, so it was not read or written. Use a file in this chat's folders or in its scratch directory ${scratch} (leave out out to have a result placed in the folder of the original); otherwise tell the member you could not reach ${path}.`,
   );
 
 export const plenvoFolderWriteRefusal = (path: string) =>
