@@ -67,7 +67,7 @@ export function createRunTokens({
   /** The token of the workspace's run that made the call, or why there is none. */
   async function runOfCall(workspaceId: string, runs: Map<string, RunToken>, call: RelayedCall) {
     const client = await connect(workspaceId).catch((error) =>
-      logFailure("reach the folder of an active run", error),
+      logFailure("reach the folder of a going run", error),
     );
     if (!client) return "unknown";
     try {
