@@ -182,14 +182,17 @@ test("a tab moves to the window that showed it last, which alone may hide it", a
   assert.deepEqual(view.bounds, { x: 0, y: 0, width: 1280, height: 800 });
 });
 
-test("the one panel box shows whichever tab is active", async (t) => {
-  const { ask, membersTab, views, windows } = await fakePanel(t);
-  const first = membersTab();
-  membersTab();
+test("the one panel box shows whichever tab is active, until its window closes or loads a new page", async (t) => {
+  const { panel, ask, membersTab, views, windows } = await fakePanel(t);
+  const [first, second] = [membersTab(), membersTab()];
   ask("show", BOX);
   assert.deepEqual(windows[0].children, [views[1]]);
   ask("selectTab", first);
+  panel.hideWindow("app:2");
   assert.deepEqual(windows[0].children, [views[0]]);
+  panel.hideWindow("app:1");
+  ask("selectTab", second);
+  assert.deepEqual(windows[0].children, []);
 });
 
 test("saved tabs come back without a page, and what is no tab is skipped", async (t) => {

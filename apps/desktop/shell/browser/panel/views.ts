@@ -172,6 +172,9 @@ export function createTabViews({ store, overlay, wake, ...windows }: Needs) {
     /** Call it while the window still exists, so that its views come out before it goes. */
     hideWindow(name: string) {
       for (const [tab, { windowName }] of panes) if (windowName === name) hideTab(tab);
+      const [window, active] = [windows.windowNamed(name), store.active()];
+      // The panel box is in whichever window holds the active tab.
+      if (isPanelShown && window && active?.view && holdsView(window, active.view)) hideTab(active);
     },
     /** For a tab that closes. */
     forget(tab: BrowserTab) {
