@@ -234,7 +234,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     if (files.size === 0) return;
     for (const file of runsCode ? [word, ...args] : [word]) {
       const script = files.get(placesOf(file, scope.folder)[0] ?? "") ?? "";
-      readText(script, deeper);
+      // In Python "del" and in JavaScript "delete" take no file away.
+      if (!runsCode) readText(script, deeper);
       readCode(script, deeper);
     }
   }
