@@ -56,7 +56,12 @@ test("a write that fails at its commit, as on a full disk, is no success", async
 test("a rename replaces the row in its way, and takes along a folder's rows and a title that was the name", async (t) => {
   const { config } = await temporaryServer(t);
   t.mock.timers.enable({ apis: ["Date"] });
-  const titles = { "x/Report.html": "Report", "Summary.html": "Stale", "b.md": "Given" };
+  const titles = {
+    "x/Report.html": "Report",
+    "Summary.html": "Stale",
+    "b.md": "Given",
+    "chart.jsx": "chart.jsx",
+  };
   for (const [path, title] of Object.entries(titles)) {
     await recordArtifact(config, "w", { ...file, path, title });
   }
@@ -64,6 +69,7 @@ test("a rename replaces the row in its way, and takes along a folder's rows and 
   await renameArtifact(config, "w", "x/Report.html", "Summary.html");
   await renameArtifact(config, "w", "b.md", "c.md");
   await renameArtifact(config, "w", "none.md", "c.md");
+  await renameArtifact(config, "w", "chart.jsx", "x/plot.jsx");
   await recordArtifact(config, "w", { ...file, path: "dir_/d.md", title: "dir_" });
   await recordArtifact(config, "w", { ...file, path: "dirs/e.md", title: "e" });
   await renameArtifact(config, "w", "dir_", "new");
@@ -74,6 +80,7 @@ test("a rename replaces the row in its way, and takes along a folder's rows and 
     "c.md Given",
     "dirs/e.md e",
     "new/d.md dir_",
+    "x/plot.jsx plot.jsx",
   ]);
   await deleteArtifacts(config, "w");
   assert.deepEqual([await listed("w"), await listed("other")], [[], ["b.md null"]]);

@@ -1,5 +1,6 @@
 // Each workspace's deliverables: the files and folders that were presented to the member or published.
 
+import { posix } from "node:path";
 import type { SQLOutputValue } from "node:sqlite";
 import { createWorkspaceArtifactsTable } from "@ombrelay/foundation/database/tables";
 import type { ServerConfig } from "../config/server-config.ts";
@@ -74,15 +75,16 @@ export async function renameArtifact(
   to: string,
 ): Promise<void> {
   const paths = { from: from.normalize("NFC"), to: to.normalize("NFC") };
-  const stems = { fromStem: stemOf(paths.from), toStem: stemOf(paths.to) };
-  (await open(config)).rename.run({ workspace: workspaceId, ...paths, ...stems });
+  const names = { fromName: posix.basename(paths.from), toName: posix.basename(paths.to) };
+  const stems = { fromStem: stemOf(names.fromName), toStem: stemOf(names.toName) };
+  (await open(config)).rename.run({ workspace: workspaceId, ...paths, ...names, ...stems });
 }
 
 export async function deleteArtifacts(config: ServerConfig, workspaceId: string): Promise<void> {
   (await open(config)).remove.run(workspaceId);
 }
 
-const stemOf = (path: string) => path.slice(path.lastIndexOf("/") + 1).replace(/\.[^.]+$/, "");
+const stemOf = (name: string) => name.replace(/\.[^.]+$/, "");
 
 const valuesOf = (workspace: string, { path, title, pageTitle = null, kind }: Listed) => ({
   workspace,
@@ -144,7 +146,11 @@ async function openTable(path: string) {
     ),
     rename: sqlite.prepare(
       `UPDATE OR REPLACE workspace_artifacts AS moved
-       SET path = ${RENAMED_PATH}, title = iif(path = $from AND title = $fromStem, $toStem, title)
+       SET path = ${RENAMED_PATH}, title = CASE
+         WHEN path = $from AND title = $fromStem THEN $toStem
+         -- The title of a published component.
+         WHEN path = $from AND title = $fromName THEN $toName
+         ELSE title END
        WHERE workspace_id = $workspace AND ${WAS_RENAMED}`,
     ),
     remove: sqlite.prepare("DELETE FROM workspace_artifacts WHERE workspace_id = ?"),
