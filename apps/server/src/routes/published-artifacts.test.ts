@@ -203,7 +203,7 @@ test("what mustn't go up is refused with a code, and nothing is sent", posixOnly
     "unsafe.html":
       "<script>brivane.data.list('a').then((r) => { list.innerHTML = r[0].name; })</script>",
     "fonts.html": inLatin1(`${FONT}<p>Smörgås`),
-    "plain.html": inLatin1("<p>Smörgås"),
+    "plain.html": inLatin1("<title>Smörgås</title>"),
   });
   await writeFile(join(folder, "secret.html"), "secret");
   await symlink(join(folder, "secret.html"), at("link.html"));
@@ -237,7 +237,7 @@ test("what mustn't go up is refused with a code, and nothing is sent", posixOnly
 
   await publish("plain.html");
   assert.partialDeepStrictEqual(cloud.uploads, [
-    { contentBase64: inLatin1("<p>Smörgås").toString("base64") },
+    { title: "Smörgås", contentBase64: inLatin1("<title>Smörgås</title>").toString("base64") },
   ]);
 });
 

@@ -8,7 +8,7 @@ import { artifactError } from "./failures.ts";
 import { planFolder } from "./folder-plan.ts";
 import { readFolderFiles, walkFolder } from "./folder-walk.ts";
 import { versionLimits } from "./offer.ts";
-import { artifactTitle } from "./page-title.ts";
+import { artifactTitle, textOfPage } from "./page-title.ts";
 import { folderPathKey } from "./path-keys.ts";
 import { realPlaceOf } from "./places.ts";
 import { prepareFiles } from "./prepare.ts";
@@ -33,10 +33,11 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
   const read = await readFolderFiles(place.path, planned).catch(refuseUnread);
   await publication.requireAsApproved();
   const { files, notes } = await preparedFolder(read);
-  const html = files.find(({ path }) => path === entry)?.bytes.toString();
-  if (html === undefined) {
+  const entryPage = files.find(({ path }) => path === entry);
+  if (!entryPage) {
     throw artifactError(500, "publish_failed", "The folder's entry page could not be read.");
   }
+  const html = textOfPage(entryPage.bytes);
 
   const recordPlace = await placeOfRecord(publication, place, pathBelow(root, place.path));
   const title = publication.title || artifactTitle(html, place.path);

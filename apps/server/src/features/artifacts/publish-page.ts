@@ -6,7 +6,7 @@ import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import { artifactError } from "./failures.ts";
 import { readGrantedFile, UnreadableFileError } from "./granted-file.ts";
 import { versionLimits } from "./offer.ts";
-import { artifactTitle } from "./page-title.ts";
+import { artifactTitle, textOfPage } from "./page-title.ts";
 import { artifactPathKey } from "./path-keys.ts";
 import { type RealPlace, realPlaceOf } from "./places.ts";
 import { prepareFiles } from "./prepare.ts";
@@ -27,7 +27,7 @@ export async function publishPage(publication: Publication): Promise<PublishResu
   const bytes = await readPage(publication.port, place);
   await publication.requireAsApproved();
   const { page, notes } = await preparedPage(place, bytes, publication.title);
-  const html = page.toString();
+  const html = textOfPage(page);
 
   const recordPlace = await placeOfRecord(publication, place);
   const title = publication.title || artifactTitle(html, place.target.absolute);
