@@ -122,6 +122,8 @@ const GONE: [command: string, place: string][] = [
   [`perl -e 'rename "x", "y"'`, "x"],
   [python("from pathlib import Path", "for p in Path('sub').iterdir():", "  p.rename(new)"), "sub"],
   [python("from os import rename", "rename('x', 'y')"), "x"],
+  [python("from pathlib import Path", "df_file = Path('x')", "df_file.replace('y')"), "x"],
+  [python("from pathlib import Path", "Path('x').rename(str(new))"), "x"],
   ["T=$(mktemp); T=x; rm $T", "x"],
   ["F=/tmp/x; for F in *; do rm $F; done", "*"],
 ];
@@ -203,6 +205,13 @@ for (const command of [
   'T=$(mktemp -d); unzip -q a.docx -d "$T"; rm -rf "$T"',
   `python3 -c "print(open('.vscode/settings.json').read())"`,
   python("df = df.rename(columns={'a / b': 'c'})"),
+  python(
+    "from pathlib import Path",
+    "first = today.replace(day=1)",
+    "df = pd.read_csv('a.csv').rename(str.lower, axis=1)",
+    "df = df.replace(names)",
+    "df.groupby('day').sum().rename('Sum').to_csv('b.csv')",
+  ),
   python("t = tempfile.mkdtemp()", "unzip('a.docx', t)", "shutil.rmtree(t)"),
   python("work = '/tmp/work'", "shutil.copy('a.txt', work)", "shutil.rmtree(work)"),
   python("a = 'a.txt'", "copy = os.path.join('/tmp/work', os.path.basename(a))", "os.remove(copy)"),

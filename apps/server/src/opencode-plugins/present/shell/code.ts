@@ -9,6 +9,15 @@ import { UNKNOWN } from "./words.ts";
 const CALL = /\s*(?:\(|\s(?=["'$@<]|(?:glob|for|POSIX)\b))/;
 
 /**
+ * Leaves out a table's functions of the same names, as in "df.index.rename('Day')" and
+ * "sales.groupby('day').sum().rename('Sum')".
+ */
+const onPath = ({ source }: RegExp) =>
+  new RegExp(
+    String.raw`(?=\.re)(?<!\bdf\d*(?:\.\w+|\[[^[\]]*\])*|\b(?:sum|mean|count|size|value_counts)\([^()]*\))${source}`,
+  );
+
+/**
  * The functions that take a file away: their first argument, or what stands before the ".". Some names
  * mean a file only in code that also holds `beside`.
  */
@@ -22,10 +31,15 @@ const REMOVALS: { name: RegExp; beside?: RegExp }[] = [
   { name: /(?<![.\w$]|\bdef |\bfunction )(?:move|rm)/, beside: /\b(?:shutil|fs|File::Copy)\b/ },
   { name: /\b(?:delete|move)/, beside: /\bFinder\b/ },
   { name: /\.(?:unlink|rmdir)/ },
-  // A table's columns are renamed too, and a text has things replaced in it.
-  { name: /\.rename(?=\((?!\s*(?:\w+\s*=|\{)))/, beside: /\bPath\b/ },
+  // Tables, texts and dates give these other arguments.
   {
-    name: /\.replace(?=\((?:[^(),'"]|'[^'\n]*'|"[^"\n]*"|\([^()]*\)){1,200}\))/,
+    name: onPath(/\.rename(?=\((?!\s*(?:\w+\s*=|\{|lambda\b|str\.)))/),
+    beside: /\bPath\b/,
+  },
+  {
+    name: onPath(
+      /\.replace(?=\((?!\s*(?:\w+\s*=|\{))(?:[^(),'"]|'[^'\n]*'|"[^"\n]*"|\([^()]*\)){1,200}\))/,
+    ),
     beside: /\bPath\b/,
   },
 ];
