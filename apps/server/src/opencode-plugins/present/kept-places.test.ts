@@ -205,6 +205,7 @@ for (const command of [
   'T=$(mktemp -d); unzip -q a.docx -d "$T"; rm -rf "$T"',
   `python3 -c "print(open('.vscode/settings.json').read())"`,
   python("df = df.rename(columns={'a / b': 'c'})"),
+  python("import subprocess", "db.execute('DELETE FROM orders')"),
   python(
     "from pathlib import Path",
     "first = today.replace(day=1)",

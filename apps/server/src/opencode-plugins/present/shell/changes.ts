@@ -18,11 +18,10 @@ const TAKEN = {
 const REMOVALS: [programs: Set<string>, taken: keyof typeof TAKEN, only?: RegExp, not?: RegExp][] =
   [
     [
-      named(
-        "rm rmdir unlink delete del erase rd shred srm trash trash-put remove-item ri rimraf del-cli",
-      ),
+      named("rm rmdir unlink del erase rd shred srm trash trash-put remove-item ri rimraf del-cli"),
       "all",
     ],
+    [named("delete"), "all", undefined, /^from$/i], // else it is SQL in a script's string
     [named("mv move move-item mi"), "sources"],
     [named("moveto"), "none"], // it moves the object that it belongs to
     [named("ren rename-item rni"), "first"],
