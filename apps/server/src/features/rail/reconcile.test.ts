@@ -8,6 +8,9 @@ after(stop);
 afterEach(() => cloud.changeFaults(""));
 
 const { readRailCandidates } = await import("../../agent/connectors/rail-address.ts");
+const { failure } = await import("./health/failure.ts");
+const { ENTRY_FAILURES } = await import("./health/failure-rows.ts");
+const { readOmbrelayCloudMcpHealth } = await import("./health/report.ts");
 const { createRail } = await import("./rail.ts");
 const { reconcileOmbrelayCloudMcp } = await import("./reconcile.ts");
 
@@ -116,6 +119,14 @@ test("a report right after a reload tells of the rail as it is then", async () =
     phase: "ready",
     delivery: { state: "ready", trigger: "engine_reload" },
   });
+});
+
+test("a rail that works counts as delivered, also after an attempt that failed", async () => {
+  const { config } = server;
+  const target = createRail(config).targetOf(config.workspaces[0]!);
+  const { revision } = (await readOmbrelayCloudMcpHealth(target)).desired;
+  target.delivery.markFailed(revision!, failure(ENTRY_FAILURES.missing));
+  assert.equal((await readOmbrelayCloudMcpHealth(target)).delivery.state, "ready");
 });
 
 test("a token of another organisation is still known as such after a reload", async () => {

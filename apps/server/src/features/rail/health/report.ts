@@ -51,9 +51,9 @@ export async function readOmbrelayCloudMcpHealth(asked: Asked) {
   // A working rail counts as delivered however it got there, unless a reconcile has meanwhile
   // recorded a newer entry, which this read hasn't seen.
   const isCurrent = delivery.latestMetadata() === recorded;
-  const isApplied = delivery.snapshot(revision).appliedRevision === revision;
+  const isDelivered = delivery.snapshot(revision).state === "ready";
   const isWorking = inspection.engineInspection.checked && !firstFailure;
-  if (revision && isWorking && isCurrent && !isApplied) {
+  if (revision && isWorking && isCurrent && !isDelivered) {
     delivery.markDesired(revision, metadata);
     delivery.markReady(revision);
   }
