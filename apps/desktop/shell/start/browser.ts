@@ -100,11 +100,7 @@ export function wireBrowser(launch: Launch, needs: Needs) {
      * For a quit, and for the last app window's close. Asks the member about unsaved text in the tabs and in
      * the windows of other programs' pages.
      */
-    mayQuit(): true | Promise<boolean> {
-      const answer = panel.mayEnd();
-      if (answer === true) return unsavedText.mayEnd();
-      return answer.then((agreed) => agreed && unsavedText.mayEnd());
-    },
+    mayQuit: () => panel.mayEnd(unsavedText.mayEnd),
     agent: createBrowserAgent({
       panel,
       mainWindowContents: () => registry.liveAppWindows().map((window) => window.webContents),

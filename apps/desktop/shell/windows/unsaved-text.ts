@@ -24,8 +24,10 @@ export function createUnsavedText({ ownWindows, holdsUnsavedText, mayLeave }: Ne
 
   async function askAll(windows: BrowserWindow[]): Promise<boolean> {
     for (const window of windows) {
-      if (window.isDestroyed() || !(await holdsUnsavedText(window.webContents))) continue;
       if (window.isDestroyed()) continue;
+      // The look at a page that has crashed may fail, and nothing is left to lose there.
+      const holdsText = await holdsUnsavedText(window.webContents).catch(() => false);
+      if (!holdsText || window.isDestroyed()) continue;
       // Another quit must not ask the same once more.
       if (asking.size > 0) return false;
       reveal(window);

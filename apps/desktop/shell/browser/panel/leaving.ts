@@ -74,6 +74,9 @@ type Needs = LeavingNeeds & {
   selection: Pick<Selection, "closeBrowserTab" | "closeAllBrowserTabs">;
 };
 
+/** True at once where nothing would be lost. */
+export type MayEnd = () => true | Promise<boolean>;
+
 export type Leaving = ReturnType<typeof createLeaving>;
 
 export function createLeaving(needs: Needs) {
@@ -107,7 +110,7 @@ export function createLeaving(needs: Needs) {
     return mayLeavePage(views.windowOf(tab), page).finally(() => asking.delete(tab));
   }
 
-  async function mayLeaveAll(tabs: BrowserTab[]): Promise<boolean> {
+  async function mayLeaveAll(tabs: BrowserTab[], mayGoOn: MayEnd): Promise<boolean> {
     // Another click on the window's cross must not ask the same once more.
     if (isAskingAboutAll) return false;
     isAskingAboutAll = true;
@@ -120,6 +123,8 @@ export function createLeaving(needs: Needs) {
         if (window) reveal(window);
         if (!(await mayLeave(tab, page))) return false;
       }
+      // Before the tabs' text is given up, since a member who stays for something else keeps it, too.
+      if (!(await mayGoOn())) return false;
     } catch (error) {
       console.warn("[browser] the question about unsaved text failed", error);
     } finally {
@@ -131,14 +136,14 @@ export function createLeaving(needs: Needs) {
 
   /**
    * For what ends every tab that the chat's panel lists or, without a chat, every tab, as a quit does.
-   * The member is asked about each page that holds their unsaved text. True at once when they have
-   * typed nothing.
+   * The member is asked about each page that holds their unsaved text, and then by `mayGoOn`. True at once
+   * when they have typed nothing.
    */
-  function mayEndAll(chatId?: string): true | Promise<boolean> {
+  function mayEndAll(chatId?: string, mayGoOn: MayEnd = () => true): ReturnType<MayEnd> {
     const holdsText = ({ holdsMembersText, holder, unresponsive }: BrowserTab) =>
       holdsMembersText && holder === "member" && !unresponsive;
     const tabs = store.listedFor(chatId).filter(holdsText);
-    return tabs.length === 0 || mayLeaveAll(tabs);
+    return tabs.length === 0 ? mayGoOn() : mayLeaveAll(tabs, mayGoOn);
   }
 
   /** Takes the step, and once more if the page asks first and the member agrees to leave it. */

@@ -313,7 +313,7 @@ test("a tab in which the member has typed closes when its page agrees, or else t
 });
 
 test("the tabs end together only when the member gives up the unsaved text in each", async (t) => {
-  const answers = [0, 1, 0, 0];
+  const answers = [0, 1, 0, 0, 0, 0];
   const showMessageBox = t.mock.fn(async () => ({ response: answers.shift()! }));
   const { panel, ask, membersTab, views } = await fakePanel(t, { showMessageBox });
   // The first page holds no text that it minds, the second has some in a frame, and the last one doesn't say.
@@ -328,8 +328,9 @@ test("the tabs end together only when the member gives up the unsaved text in ea
   }
   assert.deepEqual(await Promise.all([ask("closeAllTabs"), panel.mayEnd()]), [[], false]);
   assert.equal(showMessageBox.mock.callCount(), 2);
+  assert.equal(await panel.mayEnd(async () => false), false, "the member stays for something else");
   assert.equal(await panel.mayEnd(), true);
-  assert.equal(showMessageBox.mock.callCount(), 4);
+  assert.equal(showMessageBox.mock.callCount(), 6);
   assert.equal(panel.mayEnd(), true, "the member has agreed");
 });
 

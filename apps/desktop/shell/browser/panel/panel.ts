@@ -12,7 +12,7 @@ import { createSiteQuestions } from "../site-questions.ts";
 import { type ChannelNeeds, createBrowserChannels } from "./channels.ts";
 import { createDownloads } from "./downloads/downloads.ts";
 import { createAgentAccess } from "./for-agent.ts";
-import { createLeaving, type LeavingNeeds } from "./leaving.ts";
+import { createLeaving, type LeavingNeeds, type MayEnd } from "./leaving.ts";
 import { browserStatePayload } from "./listing.ts";
 import { createLoads } from "./loads.ts";
 import { createNotices } from "./notices.ts";
@@ -161,7 +161,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     handleDownloads: downloads.handleDownloads,
     restoreTabs,
     /** For `mayQuit` of `start/browser.ts`. */
-    mayEnd: () => leaving.mayEndAll(),
+    mayEnd: (mayGoOn?: MayEnd) => leaving.mayEndAll(undefined, mayGoOn),
     /** Also for a page that is in no tab. */
     mayLeavePage: leaving.mayLeavePage,
     destroy,
