@@ -153,6 +153,18 @@ test("who can't withdraw a page from here is told where it is still published", 
   assert.match(String(await refusalOf("menu.html")), /nothing to withdraw\.$/);
 });
 
+test("a page stays within reach of a withdraw by its path when its folder becomes a project", async (t) => {
+  const { ask, write, publish, withdraw, at } = await runPublishingServer(t);
+  await write({ "club/menu.html": PAGE });
+  const path = at("club/menu.html");
+  const before = (await publish("club/menu.html")).body["id"];
+  await ask("POST /workspaces/local", { as: "host", body: { folderPath: at("club") } });
+  const after = (await publish("club/menu.html")).body["id"];
+  assert.notEqual(after, before);
+  for (const id of [after, before]) assert.equal((await withdraw({ path })).body["id"], id);
+  assert.equal(outcome(await withdraw({ path })), "404 artifact_not_found");
+});
+
 test("a file put in a published one's place continues its page, and no link is lost", async (t) => {
   const { write, publish, badge, listed, renameInPanel, at } = await runPublishingServer(t);
   await write({ "old.html": PAGE, "new.html": `${PAGE}!`, "draft.html": PAGE });

@@ -26,7 +26,7 @@ import { askCloud, idsFound, withdrawFailedError, withdrawFailure } from "./clou
 import { artifactError } from "./failures.ts";
 import { requireAvailable, requirePort } from "./offer.ts";
 import { artifactPathKey, folderPathKey } from "./path-keys.ts";
-import { kindAt, namedPath, targetOf } from "./places.ts";
+import { grantedRoots, kindAt, namedPath, targetOf } from "./places.ts";
 
 const NOT_OFFERED =
   "Withdrawing isn't available on this organization's server right now; nothing was withdrawn.";
@@ -78,16 +78,29 @@ async function targetToWithdraw(config: ServerConfig, named: string | undefined)
 }
 
 async function idPublishedFrom(config: ServerConfig, port: ArtifactsPort, target: PublishTarget) {
-  const root = await realOrNamed(target.root);
-  for (const key of await withdrawKeys(config, root, target)) {
-    const answer = await askCloud(() => port.findByPath(key));
-    const ids = idsFound(answer);
-    if (!ids) throw withdrawFailure(answer);
-    if (ids[0]) return ids[0];
+  for (const place of [target, ...(await placesAbove(config, target))]) {
+    for (const key of await withdrawKeys(config, place)) {
+      const answer = await askCloud(() => port.findByPath(key));
+      const ids = idsFound(answer);
+      if (!ids) throw withdrawFailure(answer);
+      if (ids[0]) return ids[0];
+    }
   }
   const message = `${target.relative || "."} is not published, so there is nothing to withdraw.`;
+  const root = await realOrNamed(target.root);
   const hint = await whereElse(config, root, target.relative.normalize("NFC"));
   throw artifactError(404, "artifact_not_found", [message, ...hint].join(" "));
+}
+
+/** Where the path belonged if it was published before its folder became a project inside another. */
+async function placesAbove(
+  config: ServerConfig,
+  { absolute, root }: PublishTarget,
+): Promise<PublishTarget[]> {
+  const above = (await grantedRoots(config)).filter((folder) => isInsideFolder(folder, root));
+  return above
+    .toSorted((a, b) => b.length - a.length)
+    .map((folder) => ({ absolute, root: folder, relative: pathBelow(folder, absolute) }));
 }
 
 /** Keeps the member from believing that a page is gone which others can still open. */
@@ -123,9 +136,9 @@ async function pathsLeftBehind(config: ServerConfig, root: string): Promise<stri
 /** Every key that the path may have been published under, the likeliest first. It needn't exist. */
 async function withdrawKeys(
   config: ServerConfig,
-  root: string,
-  { absolute, relative: named }: PublishTarget,
+  { absolute, root: namedRoot, relative: named }: PublishTarget,
 ) {
+  const root = await realOrNamed(namedRoot);
   const real = await realpath(absolute).catch(async () =>
     join(await realOrNamed(dirname(absolute)), basename(absolute)),
   );
