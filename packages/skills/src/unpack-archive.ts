@@ -27,6 +27,8 @@ type Options = {
   maxBytes?: number;
   /** Changes a name that some computer can't write, in place of refusing the archive. */
   rename?: boolean;
+  /** The permissions of a new file; the system's default unless given. */
+  modeOf?(bytes: Buffer): number;
 };
 
 /**
@@ -36,7 +38,7 @@ type Options = {
 export async function unpackArchive(
   archive: string,
   folder: string,
-  { maxBytes = MAX_UNPACKED, rename = false }: Options = {},
+  { maxBytes = MAX_UNPACKED, rename = false, modeOf }: Options = {},
 ): Promise<Refusal | null> {
   if ((await stat(archive)).size > maxBytes) return tooLargeRefusal(maxBytes);
   const zip = await readFile(archive);
@@ -45,14 +47,15 @@ export async function unpackArchive(
   for (const file of files) {
     const bytes = entryBytes(zip, file);
     if ("error" in bytes) return bytes;
-    if (!(await createFile(join(folder, file.parts.join("/")), bytes))) return unreadableRefusal();
+    const path = join(folder, file.parts.join("/"));
+    if (!(await createFile(path, bytes, modeOf?.(bytes)))) return unreadableRefusal();
   }
   return null;
 }
 
 function filesToUnpack(
   zip: Buffer,
-  { maxBytes, rename }: Required<Options>,
+  { maxBytes, rename }: { maxBytes: number; rename: boolean },
 ): ArchiveEntry[] | Refusal {
   const found = zipEntries(zip);
   if (!found) return unreadableRefusal();
@@ -79,10 +82,10 @@ const withWritableNames = (entry: ArchiveEntry): ArchiveEntry => ({
 });
 
 /** Returns false when the name is taken, or when a file stands where a folder is needed. */
-async function createFile(path: string, bytes: Buffer): Promise<boolean> {
+async function createFile(path: string, bytes: Buffer, mode?: number): Promise<boolean> {
   try {
     await mkdir(dirname(path), { recursive: true });
-    await writeFile(path, bytes, { flag: "wx" });
+    await writeFile(path, bytes, { flag: "wx", mode });
     return true;
   } catch (error) {
     if (["EEXIST", "ENOTDIR", "EISDIR"].includes(errorCodeOf(error) ?? "")) return false;

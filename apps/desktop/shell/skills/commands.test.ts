@@ -1,6 +1,17 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { chmod, link, lstat, mkdir, readdir, rename, rm, symlink } from "node:fs/promises";
+import {
+  access,
+  chmod,
+  constants,
+  link,
+  lstat,
+  mkdir,
+  readdir,
+  rename,
+  rm,
+  symlink,
+} from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
@@ -32,6 +43,15 @@ test("a folder or an archive is imported whole, under its skill's name", async (
   const itself = await commands.importSkill(null, join(skills, "report"), { overwrite: true });
   assert.equal(itself.ok, true);
   assert.deepEqual(await filesBelow(skills), { "report/SKILL.md": bare });
+});
+
+test("the agent can run an archive's scripts by their path alone", async (t) => {
+  const { home, skills, commands } = await skillsDesk(t);
+  const files = { "SKILL.md": skillMd("report"), "run.sh": "#!/bin/sh" };
+  const entries = Object.entries(files).map(([name, data]) => ({ name, data }));
+  await put(home, { "a.skill": makeZip(entries) });
+  await commands.importSkill(null, join(home, "a.skill"));
+  await access(join(skills, "report/run.sh"), constants.X_OK);
 });
 
 test("an archive is imported also after the temporary folder was cleaned away", async (t) => {

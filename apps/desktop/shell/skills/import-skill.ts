@@ -7,6 +7,7 @@ import { makeWritable } from "@ombrelay/foundation/files/make-writable";
 import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { noNameRefusal, plainOpeningRefusal } from "@ombrelay/skills/refusals";
+import { modeOfSkillFile } from "@ombrelay/skills/script-mode";
 import { unpackArchive } from "@ombrelay/skills/unpack-archive";
 import type { SkillWriteResult } from "@ombrelay/types/desktop/skills";
 import { makeTemporaryFolder, realPathOf } from "./disk.ts";
@@ -26,7 +27,7 @@ export async function importSkill({
   if (!(await entryAt(sourceDir))?.isFile()) return importFolder(sourceDir, target);
   const unpacked = await makeTemporaryFolder("brivane-skill-");
   try {
-    const refusal = await unpackArchive(sourceDir, unpacked);
+    const refusal = await unpackArchive(sourceDir, unpacked, { modeOf: modeOfSkillFile });
     if (!refusal) return await importFolder(unpacked, target);
     if (!("archive" in refusal)) return refused(refusal);
     return { ...failed(refusal.error), archive: refusal.archive };

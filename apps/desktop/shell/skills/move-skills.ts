@@ -10,6 +10,7 @@ import { type BundledSkill, bundleSkills } from "@ombrelay/skills/bundle-skills"
 import { digestFiles, haveSameFiles } from "@ombrelay/skills/folder-files";
 import { skillDescription } from "@ombrelay/skills/front-matter-lines";
 import { refusalCode } from "@ombrelay/skills/refusals";
+import { modeOfSkillFile } from "@ombrelay/skills/script-mode";
 import type {
   MoveSkillBrought,
   MoveSkillCheck,
@@ -137,6 +138,6 @@ async function inScratch<Result>(
 async function writeSkill({ files }: BundledSkill, place: string) {
   for (const { path, bytes } of files) {
     await mkdir(dirname(join(place, path)), { recursive: true });
-    await writeFile(join(place, path), bytes, { flag: "wx" });
+    await writeFile(join(place, path), bytes, { flag: "wx", mode: modeOfSkillFile(bytes) });
   }
 }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, readdir, readFile, symlink } from "node:fs/promises";
+import { access, constants, mkdir, readdir, readFile, symlink } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { type TestContext, test } from "node:test";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
@@ -17,7 +17,7 @@ import { openRuntimeSqliteDatabase, runtimeDbPath } from "../core/state/runtime-
 import { runProjectServer } from "./testing/project-server.ts";
 
 const SKILL = objectOf("skill", "skills/report/SKILL.md");
-const SCRIPT = objectOf("skill", "skills/report/run.sh");
+const SCRIPT = objectOf("skill", "skills/report/run.sh", "#!/bin/sh");
 const CONTEXT = objectOf("context", "context/house.md");
 const SERVERS = serversOf({ notes: { command: "notes" } });
 
@@ -57,6 +57,7 @@ test("a plugin is installed, updated and removed whole, beside the member's own 
     "@-notes",
     "read context/@/house.md",
   ]);
+  await access(join(plugins, "skills", NAMESPACE, "report/run.sh"), constants.X_OK);
   assert.partialDeepStrictEqual(await left(), [
     "Installed cloud plugin Sales Kit Plugin",
     { type: "skill", action: "added" },

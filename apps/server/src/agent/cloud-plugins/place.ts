@@ -3,6 +3,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { modeOfSkillFile } from "@ombrelay/skills/script-mode";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
@@ -55,7 +56,8 @@ async function writeFiles(files: { path: string; content: string | Uint8Array }[
       await folders.get(folder);
       // Noted before the write, which may fail after it has made the file.
       added.paths.push(path);
-      await writeFile(path, content, { flag: "wx" }).catch((error) => {
+      const mode = typeof content === "string" ? undefined : modeOfSkillFile(content);
+      await writeFile(path, content, { flag: "wx", mode }).catch((error) => {
         if (errorCodeOf(error) !== "EEXIST") throw error;
         added.paths.splice(added.paths.lastIndexOf(path), 1);
         return replaceFile(path, content);

@@ -9,6 +9,7 @@ import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { isSkillFolderNoise, ORG_SKILL_MANIFEST } from "@ombrelay/skills/names";
 import { retryWhileBusy } from "@ombrelay/skills/retry-while-busy";
+import { isScript } from "@ombrelay/skills/script-mode";
 import { identityOf } from "../folder-identity.ts";
 import {
   type ListedFile,
@@ -63,7 +64,7 @@ async function fill(
   const writes: Promise<void>[] = [];
   await inPool(listing.files, fetchesAtOnce, async (file, failed) => {
     const bytes = await fetchFile(file, failed);
-    const write = writeReadOnly(join(folder, file.path), bytes, isScript(file, bytes));
+    const write = writeReadOnly(join(folder, file.path), bytes, canBeRun(file, bytes));
     write.catch(() => {}); // thrown below, once nothing writes any more
     writes.push(write);
   }).finally(() => Promise.allSettled(writes));
@@ -72,8 +73,8 @@ async function fill(
   await writeReadOnly(join(folder, ORG_SKILL_MANIFEST), manifest, false);
 }
 
-const isScript = ({ path }: ListedFile, bytes: Buffer) =>
-  path.startsWith("scripts/") || bytes.toString("latin1", 0, 2) === "#!";
+const canBeRun = ({ path }: ListedFile, bytes: Buffer) =>
+  path.startsWith("scripts/") || isScript(bytes);
 
 const writeReadOnly = (path: string, content: string | Buffer, isExecutable: boolean) =>
   writeFile(path, content, { flag: "wx", mode: isExecutable ? 0o555 : 0o444 });
