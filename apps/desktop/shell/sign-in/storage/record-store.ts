@@ -4,6 +4,7 @@ import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { readNamed, unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { renameWithRetry, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import type { BrivaneAuthState } from "@ombrelay/types/desktop/sign-in";
 import { shareResult } from "../share-result.ts";
@@ -79,7 +80,7 @@ export function createRecordStore(needs: Needs) {
   );
 
   async function write(next: SignInRecord | null) {
-    if (!next) return await rm(filePath, { force: true });
+    if (!next) return await removeRetrying(filePath);
     const sealed = sealRecord(next, await getVaultKey());
     await replaceFileWhole(filePath, sealed, { move: renameWithRetry });
   }
