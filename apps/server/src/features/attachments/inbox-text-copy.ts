@@ -3,6 +3,7 @@ import { rm } from "node:fs/promises";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
+import { retryWhileBusy } from "@ombrelay/skills/retry-while-busy";
 import type {
   Conversion,
   ConversionJob,
@@ -47,7 +48,7 @@ async function convert(job: ConversionJob, kind: CopyKind): Promise<Conversion |
 /** Removes the file, and its text copy in `directory` unless a chat keeps a file of the same bytes. */
 export async function removeInboxFile(original: string, directory: string): Promise<void> {
   const source = await sourceAt(original, kindOf(original));
-  await rm(original);
+  await retryWhileBusy(() => rm(original));
   if (source) await removeUnlessKept(source, directory);
 }
 
@@ -65,7 +66,8 @@ async function removeUnlessKept({ kind, size, digest }: Source, directory: strin
     if ((await entryAt(kept))?.size === size && (await digestIfReadable(kept)) === digest) return;
   }
   const copy = copyPlaceFor(directory, digest, kind);
-  if (await entryAt(copy)) await rm(copy, { recursive: true, force: true });
+  if (!(await entryAt(copy))) return;
+  await retryWhileBusy(() => rm(copy, { recursive: true, force: true }));
 }
 
 const digestIfReadable = (path: string) => digestOfFile(path).catch(() => undefined);
