@@ -1,5 +1,4 @@
 // The member's instructions to the agent: one file for every folder, and one in each project.
-import { isUtf8 } from "node:buffer";
 import { access, realpath } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -11,6 +10,7 @@ import { execResult } from "@ombrelay/types/desktop/exec-result";
 import type { InstructionCommands, Instructions } from "@ombrelay/types/desktop/member-files";
 import { rawText, trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
+import { utf8TextOf } from "../workspaces/utf8-text.ts";
 import { saveMemberFile } from "./member-text-file.ts";
 
 const SECOND_READ_AFTER_MS = 150;
@@ -74,13 +74,9 @@ export function createInstructionCommands(needs: Needs): Handlers<InstructionCom
   };
 }
 
-/** Of a text in another encoding, the window would show and save damaged letters. */
 async function textAt(path: string): Promise<string | undefined> {
   const bytes = await readNamed(path).catch(unlessMissing);
-  if (!bytes || isUtf8(bytes)) return bytes?.toString();
-  throw new Error(
-    `${path} isn't saved as UTF-8, so a save here would damage its letters. Save it as UTF-8 in a text editor, and open the instructions again.`,
-  );
+  return bytes && utf8TextOf(path, bytes);
 }
 
 async function projectInstructionsFileFor(folder: string, needs: Needs): Promise<string> {

@@ -223,6 +223,11 @@ test("a skill is listed, read, saved and removed by its name, never through a li
     secrets: [{ file: "SKILL.md" }],
   });
 
+  const western = Buffer.from(skillMd("western", "Grüße"), "latin1");
+  await put(skills, { "western/SKILL.md": western });
+  const read = async () => commands.readLocalSkill(null, "western");
+  await assert.rejects(read, /isn't saved as UTF-8/);
+
   const newer = skillMd("report", "From another computer.");
   await put(skills, { "reports/weekly/SKILL.md": newer });
   assert.match(

@@ -8,6 +8,7 @@ import { execResult } from "@ombrelay/types/desktop/exec-result";
 import type { SkillCommands } from "@ombrelay/types/desktop/skills";
 import { rawText, trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
+import { utf8TextOf } from "../workspaces/utf8-text.ts";
 import { skillDraftOptions } from "./draft-place.ts";
 import type { SkillsFolder } from "./skills-folder.ts";
 
@@ -63,7 +64,8 @@ export function createSkillCommands(needs: Needs): Handlers<SkillCommands, unkno
     async readLocalSkill(_, name) {
       const path = await findSkillMd(name);
       if (!path) throw new Error(NOT_FOUND);
-      const read = await (await skillFile()).readSkillFile(path);
+      const { readSkillFile } = await skillFile();
+      const read = await readSkillFile(path, (bytes) => utf8TextOf(path, bytes));
       if ("refusal" in read) return { path, ...read };
       noteShownText(path, read.content);
       const { secretsInFolder } = await import("@ombrelay/skills/secrets");

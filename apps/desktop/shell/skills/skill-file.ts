@@ -13,14 +13,16 @@ import type { SkillWriteResult } from "@ombrelay/types/desktop/skills";
 import { replaceOrdinaryFile } from "../workspaces/ordinary-file.ts";
 import { refused } from "./write-results.ts";
 
-const readText = (path: string) => withRegularFile(path, (file) => file.readFile("utf8"));
+const readText = (path: string, decode = (bytes: Buffer) => bytes.toString()) =>
+  withRegularFile(path, async (file) => decode(await file.readFile()));
 
 /** A link is a refusal; any other failure is thrown. */
 export async function readSkillFile(
   path: string,
+  decode?: (bytes: Buffer) => string,
 ): Promise<{ content: string } | { refusal: SkillRefusalCode; error: string }> {
   try {
-    return { content: await readText(path) };
+    return { content: await readText(path, decode) };
   } catch (error) {
     const refusal = linkRefusalOf(error);
     return { refusal: refusalCode(refusal), error: refusal.error };

@@ -11,6 +11,7 @@ import { trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
 import { replaceOrdinaryFile } from "./ordinary-file.ts";
 import { requiredText } from "./required-text.ts";
+import { utf8TextOf } from "./utf8-text.ts";
 
 const ENDING = ".md";
 
@@ -55,7 +56,7 @@ export function createCommandFileCommands({
         throw new Error("A valid command name is required");
       }
       const file = await fileOf(input, name);
-      const text = await readFile(file, "utf8");
+      const text = utf8TextOf(file, await readFile(file));
       noteShownText(file, text);
       return (await loadFormat()).parseOpencodeCommandFile(name, text);
     },

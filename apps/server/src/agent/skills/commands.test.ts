@@ -85,6 +85,10 @@ test("an empty model is taken out, and nothing is written on a read-only server"
   assert.equal(await textOf("old.md"), "---\ncost: 1.10\n---\n\nDo it");
   assert.equal(await textOf("new.md"), "---\nagent:\n---\nDo it");
   assert.deepEqual(await repair(), []);
+
+  await writeFile(join(folder, "old.md"), Buffer.from("---\nmodel:\na: 1\n---\nGrüße", "latin1"));
+  await repair();
+  assert.equal(await textOf("old.md"), "---\na: 1\n---\n\nGrüße");
 });
 
 test("a repair never brings back a file that is removed meanwhile", async () => {

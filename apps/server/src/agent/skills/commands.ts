@@ -21,6 +21,7 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { projectCommandsDir } from "../../core/workspaces/chat-folders.ts";
+import { ownText } from "./own-text.ts";
 import { isCommandName, sanitizeCommandName, validateCommandName } from "./validators.ts";
 
 export type CommandItem = {
@@ -97,7 +98,7 @@ export async function upsertCommand(
       await parseCommandFile(own).catch((error) => refuseToReplace(own, error));
     await mkdir(projectCommandsDir(), { recursive: true });
     const path = listed ?? own;
-    const found = wasShown ? null : await readFile(path, "utf8").catch(() => null);
+    const found = wasShown ? null : await readFile(path).then(ownText, () => null);
     const newer = newerTextRefusal(path, found, content);
     if (newer) throw new ApiError(409, "command_changed", newer);
     await replaceFile(path, content);
@@ -191,7 +192,7 @@ async function readCommandFile(path: string): Promise<CommandFile | undefined> {
 }
 
 async function parseCommandFile(path: string): Promise<CommandFile> {
-  const text = await readFile(path, "utf8");
+  const text = await ownText(await readFile(path));
   const { data, body } = parseFrontmatter(text);
   return { path, text, data, body, name: textOf(data["name"]) ?? basename(path, ".md") };
 }

@@ -175,4 +175,7 @@ test("a new name changes nothing else", async () => {
   await writeFile(path, "\uFEFFNo front matter\r\n");
   await renameSkillAt(path, "go");
   assert.equal(await readFile(path, "utf8"), "---\nname: go\n---\nNo front matter\r\n");
+  await writeFile(path, Buffer.from("Grüße\n", "latin1"));
+  await renameSkillAt(path, "go");
+  assert.equal(await readFile(path, "utf8"), "---\nname: go\n---\nGrüße\n");
 });
