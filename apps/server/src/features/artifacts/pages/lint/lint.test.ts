@@ -166,6 +166,7 @@ for (const code of [
   "const votes = {}; for (const x of all) votes[x.text] = 1; a.innerHTML = Object.keys(votes).map((name) => `<li>${name}`)",
   "const votes = {}; for (const { text } of all) votes[text] = 1; a.innerHTML = Object.entries(votes).map(([name, count]) => `<li>${name}: ${count}`)",
   "const votes = new Map(); for (const x of all) votes.set(x.text, 1); votes.forEach((count, name) => { a.innerHTML += name; })",
+  "const state = { votes: new Map() }; for (const x of all) state.votes.set(x.text, 1); state.votes.forEach((count, name) => { a.innerHTML += name; })",
   "const days = new Map([['Mon', []]]); for (const x of all) days.get(x.day).push(x.text); for (const [day, texts] of days) a.innerHTML += texts",
   "const state = { user: { name: '' } }; state.user.name = x.text; a.innerHTML = state.user.name",
   "class Store { #all = new Map(); set(key, text) { this.#all.set(key, text); } get(key) { return this.#all.get(key); } } const store = new Store(); store.set('a', x.text); a.innerHTML = store.get('a')",

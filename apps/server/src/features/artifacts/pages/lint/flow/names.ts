@@ -107,12 +107,12 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
       case "Property":
       case "MethodDefinition":
       case "PropertyDefinition":
-        if (node.value) addMethod(scope, nameOf(node.key, node.computed), node.value);
+        if (node.value) addField(scope, nameOf(node.key, node.computed), node.value);
         break;
       case "AssignmentExpression":
         mutations.push([node.left, [node.right]]);
         if (node.left.type === "MemberExpression") {
-          addMethod(scope, memberName(node.left), node.right);
+          addField(scope, memberName(node.left), node.right);
         }
         break;
       case "CallExpression":
@@ -145,7 +145,11 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
     return [scope, owner];
   }
 
-  function addMethod(scope: Scope, name: string, value: AnyNode) {
+  /** The names of the fields that a script puts a map into. */
+  const mapFields = new Set<string>();
+
+  function addField(scope: Scope, name: string, value: AnyNode) {
+    if (name && isNewMap(value)) mapFields.add(name);
     if (!isFunction(value)) return;
     const { methods } = globalOf(scope);
     const known = methods?.get(name);
@@ -223,7 +227,8 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
   function isMap(value: Value): boolean {
     const origins = new Set([value]);
     for (const one of origins) {
-      if (one.type === "NewExpression" && lastName(one.callee) === "Map") return true;
+      if (isNewMap(one)) return true;
+      if (one.type === "MemberExpression" && mapFields.has(memberName(one))) return true;
       const sources: Value[] =
         one.type === "CallExpression"
           ? functionsAt(one.callee).flatMap(returnedBy)
@@ -393,6 +398,9 @@ type FunctionNode = FunctionDeclaration | FunctionExpression | ArrowFunctionExpr
 
 const isFunction = (value: Value): value is FunctionNode =>
   /^(?:FunctionDeclaration|FunctionExpression|ArrowFunctionExpression)$/.test(value.type);
+
+const isNewMap = (value: Value): boolean =>
+  value.type === "NewExpression" && lastName(value.callee) === "Map";
 
 /** Without what doesn't change an expression's value. */
 export function unwrapped(node: AnyNode): AnyNode {
