@@ -112,6 +112,7 @@ const GONE: [command: string, place: string][] = [
   ["cat > /tmp/r.sh <<'EOF'\nrm ~/add/x\nEOF\ncd /tmp; sh r.sh", "x"],
   ["tee /tmp/r.sh <<'EOF'\nrm ~/add/x\nEOF\ncd /tmp; ./r.sh", "x"],
   ["cat > /tmp/r.py <<'EOF'\nos.system('rm x')\nEOF\npython3 /tmp/r.py", "x"],
+  [`Rscript -e 'file.remove("x")'`, "x"],
   [`cd /tmp; ${python("os.chdir('~/add')", "os.system('rm x')")}`, "x"],
   ["ls | sed 's/.*/rm &/' | sh", ""],
   ["find . -name '*.tmp' | parallel rm", ""],

@@ -31,6 +31,7 @@ const REMOVALS: { name: RegExp; beside?: RegExp }[] = [
   { name: /(?<![.\w$]|\bdef |\bfunction )(?:move|rm)/, beside: /\b(?:shutil|fs|File::Copy)\b/ },
   { name: /\b(?:delete|move)/, beside: /\bFinder\b/ },
   { name: /\.(?:unlink|rmdir)/ },
+  { name: /\bfile\.(?:remove|rename)/ }, // in R
   // Tables, texts and dates give these other arguments.
   {
     name: onPath(/\.rename(?=\((?!\s*(?:\w+\s*=|\{|lambda\b|str\.)))/),
