@@ -1,6 +1,6 @@
 // Tells whether a page or folder is still what the member was asked about.
 import type { BigIntStats } from "node:fs";
-import { lstat, readdir, realpath } from "node:fs/promises";
+import { lstat, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
@@ -8,11 +8,10 @@ import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
-import { byCodeUnits } from "@ombrelay/foundation/values/texts";
-import { folderFileType, isSystemJunk } from "./folder-rules.ts";
+import { folderFileType, isHiddenPath } from "./folder-rules.ts";
+import { walkFolder } from "./folder-walk.ts";
 
-/** Both are more than a publish takes. A folder that holds more is refused by it. */
-const MOST_FILES = 20_000;
+/** More than a publish takes. A folder that holds more is refused by it. */
 const MOST_BYTES = 64 * MIB;
 
 /**
@@ -61,21 +60,8 @@ async function look(path: string, top: string): Promise<Found[]> {
 
 /** The files that may be published, in a fixed order. */
 async function filesIn(top: string): Promise<string[]> {
-  const files: string[] = [];
-  let seen = 0;
-  async function visit(folder: string) {
-    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-    for (const entry of entries.sort((a, b) => byCodeUnits(a.name, b.name))) {
-      const { name } = entry;
-      if (isSystemJunk(name)) continue;
-      if (entry.isFile()) seen += 1;
-      if (seen > MOST_FILES) return;
-      // Neither is published.
-      if (name.startsWith(".") || name === "node_modules") continue;
-      if (entry.isDirectory()) await visit(join(folder, name));
-      else if (folderFileType(name)) files.push(join(folder, name));
-    }
-  }
-  await visit(top);
-  return files;
+  const { entries } = await walkFolder(top, () => []);
+  return entries.flatMap(({ path }) =>
+    folderFileType(path) && !isHiddenPath(path) ? [join(top, path)] : [],
+  );
 }

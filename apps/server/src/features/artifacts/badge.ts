@@ -5,6 +5,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import type { PublishBadge } from "@ombrelay/types/artifacts";
+import { readGrantedFile, UnreadableFileError } from "../../core/artifacts/granted-file.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { getArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import { ApiError } from "../../core/http/errors.ts";
@@ -15,7 +16,6 @@ import {
 import { findPublished, publishedFileKey } from "../../core/state/published-artifacts.ts";
 import { idsFound } from "./cloud-answers.ts";
 import { artifactError, notAFileError, notFoundError } from "./failures.ts";
-import { readGrantedFile, UnreadableFileError } from "./granted-file.ts";
 import { artifactPathKey } from "./path-keys.ts";
 import { namedPath, realPlaceOf } from "./places.ts";
 

@@ -3,8 +3,8 @@ import { appendFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
+import { readFolderFiles, walkFolder } from "../../core/artifacts/folder-walk.ts";
 import { planFolder } from "./folder-plan.ts";
-import { readFolderFiles, walkFolder } from "./folder-walk.ts";
 import { folderReadFailure } from "./read-failures.ts";
 
 const limits = { maxFiles: 3, maxBytes: 30 };

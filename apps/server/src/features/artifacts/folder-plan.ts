@@ -10,7 +10,7 @@ import {
   isHiddenPath,
   normalizeFolderPath,
 } from "../../core/artifacts/folder-rules.ts";
-import { type FolderEntry, WALK_CEILING } from "./folder-walk.ts";
+import { type FolderEntry, WALK_CEILING } from "../../core/artifacts/folder-walk.ts";
 
 /** `path` is the published path, and `source` the one to read it by, as the disk spells it. */
 export type PlannedFile = { path: string; source: string; contentType: string; size: number };

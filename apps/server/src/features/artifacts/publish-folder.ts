@@ -1,12 +1,12 @@
 // Publishes a folder as one artifact: an entry page and the files it uses.
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import type { PublishResult } from "@ombrelay/types/artifacts";
+import { readFolderFiles, walkFolder } from "../../core/artifacts/folder-walk.ts";
 import { describeSkipped, MAX_NAMED_SKIPPED } from "../../core/artifacts/skipped-files.ts";
 import { pathBelow } from "../../core/artifacts/targets.ts";
 import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import { artifactError } from "./failures.ts";
 import { planFolder } from "./folder-plan.ts";
-import { readFolderFiles, walkFolder } from "./folder-walk.ts";
 import { versionLimits } from "./offer.ts";
 import { artifactTitle, textOfPage } from "./page-title.ts";
 import { folderPathKey } from "./path-keys.ts";

@@ -2,9 +2,9 @@
 import { basename } from "node:path";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import type { PublishResult } from "@ombrelay/types/artifacts";
+import { readGrantedFile, UnreadableFileError } from "../../core/artifacts/granted-file.ts";
 import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import { artifactError } from "./failures.ts";
-import { readGrantedFile, UnreadableFileError } from "./granted-file.ts";
 import { versionLimits } from "./offer.ts";
 import { artifactTitle, textOfPage } from "./page-title.ts";
 import { artifactPathKey } from "./path-keys.ts";

@@ -1,8 +1,9 @@
 // The errors for a page or a folder that couldn't be read for publishing.
+
+import { UnreadableFileError } from "../../core/artifacts/granted-file.ts";
 import { onlyInsideWorkspace } from "../../core/artifacts/targets.ts";
 import type { ApiError } from "../../core/http/errors.ts";
 import { artifactError, notAFileError, notFoundError, overVersionMessage } from "./failures.ts";
-import { UnreadableFileError } from "./granted-file.ts";
 
 /** `limit` is what a version may hold, which a page that is too large is told. */
 export function fileReadFailure(error: unknown, relative: string, limit: number): ApiError {

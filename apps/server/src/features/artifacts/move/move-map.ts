@@ -7,10 +7,10 @@ import { messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonText } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { readGrantedFile, UnreadableFileError } from "../../../core/artifacts/granted-file.ts";
 import { ApiError } from "../../../core/http/errors.ts";
 import { resolveRealChildPath } from "../../../core/real-paths/real-paths.ts";
 import { replaceFile } from "../../../core/real-paths/replace-file.ts";
-import { readGrantedFile, UnreadableFileError } from "../granted-file.ts";
 import { jsonInBytes } from "./json.ts";
 
 const MAP_FILE = ".brivane-move.json";

@@ -5,10 +5,10 @@ import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import type { SkippedFile } from "@ombrelay/types/artifacts";
-import { isSystemJunk } from "../../core/artifacts/folder-rules.ts";
-import { pathBelow } from "../../core/artifacts/targets.ts";
-import { isInsideFolder } from "../../core/real-paths/real-paths.ts";
+import { isInsideFolder } from "../real-paths/real-paths.ts";
+import { isSystemJunk } from "./folder-rules.ts";
 import { openFailure, readGrantedFile, UnreadableFileError } from "./granted-file.ts";
+import { pathBelow } from "./targets.ts";
 
 /** Bounds the cost of a folder that holds a large part of a disk. */
 export const WALK_CEILING = 10_000;
@@ -24,15 +24,20 @@ export type FolderEntry = {
 
 export type FolderWalk = { entries: FolderEntry[]; skipped: SkippedFile[]; truncated: boolean };
 
-/** `root` is a real path. Throws an `UnreadableFileError` when a folder can't be listed. */
-export async function walkFolder(root: string): Promise<FolderWalk> {
+/** `root` is a real path. Throws an `UnreadableFileError` when a folder can't be listed, unless told otherwise. */
+export async function walkFolder(
+  root: string,
+  entriesOfUnlisted = (error: UnreadableFileError): Dirent[] => {
+    throw error;
+  },
+): Promise<FolderWalk> {
   const walk: FolderWalk = { entries: [], skipped: [], truncated: false };
   const skipFolder = (path: string, reason: string) =>
     walk.skipped.push({ path: `${path}/`, reason });
 
   async function visit(prefix: string) {
     const listed = await readdir(join(root, prefix), { withFileTypes: true }).catch((error) =>
-      Promise.reject(naming(prefix || "The folder", openFailure(error))),
+      entriesOfUnlisted(naming(prefix || "The folder", openFailure(error))),
     );
     for (const entry of listed.sort((a, b) => byCodeUnits(a.name, b.name))) {
       if (walk.truncated) return;
