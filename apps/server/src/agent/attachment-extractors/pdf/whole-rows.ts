@@ -16,8 +16,8 @@ type Line = {
   height: number;
 };
 
-/** A table's cell holds fewer, such as a date on two lines beside a text. */
-const MANY_NUMBERS = 5;
+/** A number of a column, and the text in whose row it belongs. */
+type Pair = { cell: Line; text: Line };
 
 /**
  * Puts each amount of a column that was printed alone beside the text at its height. The texts themselves stay
@@ -30,37 +30,46 @@ export function withWholeRows(printed: Piece[][]): Piece[][] {
   const texts = lines
     .filter((line) => !line.isAmount && !inColumn.has(line))
     .sort((a, b) => a.left - b.left);
-  const joined = new Map<Line, Line[]>();
-  for (const column of columns) {
-    const besideOf = isCounting(column) ? textAfter : textBeside;
-    const cells = column.flatMap((cell) => {
-      const text = besideOf(cell, texts);
-      return text ? [{ cell, text }] : [];
-    });
-    const [first] = cells;
-    // A page's number may follow the column.
-    if (!first || cells.length < Math.max(2, column.length - 1)) continue;
-    if (cells.every(({ text }) => text === first.text)) continue;
-    // The numbers along a chart have texts beside them by chance, each a little higher or lower.
-    const rise = first.cell.y - first.text.y;
-    const isEven = cells.every(({ cell, text }) => {
-      return Math.abs(cell.y - text.y - rise) < first.cell.height / 10;
-    });
-    if (!isEven) continue;
-    const printedLater = cells.filter(({ cell, text }) => text.at < cell.at).length;
-    const isLineNumbers = printedLater === 0 && cells.length >= MANY_NUMBERS;
-    if (printedLater < cells.length && !isLineNumbers) continue;
-    for (const { cell, text } of cells) {
-      joined.set(text, [...(joined.get(text) ?? [text]), cell]);
-      joined.set(cell, []);
-    }
-  }
+
+  const pairs = columns.flatMap((column) => pairsOf(column, texts));
+  const moved = new Set(pairs.map(({ cell }) => cell));
+  const cellsOf = Map.groupBy(pairs, ({ text }) => text);
   return lines.map((line) => {
-    const row = joined.get(line)?.toSorted((a, b) => a.left - b.left);
-    return (
-      row?.flatMap(({ pieces }) => [...pieces, { ...pieces.at(-1)!, str: " " }]) ?? line.pieces
-    );
+    if (moved.has(line)) return [];
+    const cells = cellsOf.get(line)?.map(({ cell }) => cell);
+    if (!cells) return line.pieces;
+    const row = [line, ...cells].sort((a, b) => a.left - b.left);
+    return row.flatMap(({ pieces }) => [...pieces, { ...pieces.at(-1)!, str: " " }]);
   });
+}
+
+/** None when the numbers stand beside the texts by chance. */
+function pairsOf(column: Line[], texts: Line[]): Pair[] {
+  const textOf = isCounting(column) ? textAfter : textBeside;
+  const pairs = column.flatMap((cell) => {
+    const text = textOf(cell, texts);
+    return text ? [{ cell, text }] : [];
+  });
+  // A page's number may follow the column, and has no text.
+  const isComplete = pairs.length >= Math.max(2, column.length - 1);
+  return isComplete && areRows(pairs) ? pairs : [];
+}
+
+/** A table's cell before its text holds fewer, such as a date on two lines. */
+const MANY_NUMBERS = 5;
+
+function areRows(pairs: Pair[]): boolean {
+  const isOneText = new Set(pairs.map(({ text }) => text)).size === 1;
+  // The numbers along a chart have texts beside them by chance, each a little higher or lower.
+  const riseOf = ({ cell, text }: Pair) => cell.y - text.y;
+  const [first] = pairs;
+  const isEven = pairs.every(
+    (pair) => Math.abs(riseOf(pair) - riseOf(first!)) < first!.cell.height / 10,
+  );
+  if (isOneText || !isEven) return false;
+  const areTextsFirst = pairs.every(({ cell, text }) => text.at < cell.at);
+  const areNumbersFirst = pairs.every(({ cell, text }) => cell.at < text.at);
+  return areTextsFirst || (areNumbersFirst && pairs.length >= MANY_NUMBERS);
 }
 
 /** As the numbers of paragraphs do. Two amounts may rise by one by chance, more hardly ever do. */
