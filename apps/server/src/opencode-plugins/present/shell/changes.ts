@@ -149,10 +149,10 @@ function convertedBy({ program, args }: Call): string[] | undefined {
 export function writtenBy(call: Call): string[] {
   const { program, args } = call;
   if (program === "git") {
-    const call = gitCall(args);
-    const settings = gitWritesConfig(call) ? [".git/config"] : [];
-    const files = call.subcommand === "config" ? call.args : []; // one may be given with "--file"
-    return gitLooks(call) ? [] : [".", ...settings, ...files];
+    const git = gitCall(args);
+    const settings = gitWritesConfig(git) ? [".git/config"] : [];
+    const files = git.subcommand === "config" ? git.args : []; // one may be given with "--file"
+    return gitLooks(git) ? [] : [".", ...settings, ...files];
   }
   const isTold = args.some((word) => TELLS_TO_WRITE.test(word));
   if (READERS.has(program) || (PRINTERS.has(program) && !isTold)) return [];

@@ -1,6 +1,6 @@
 // The paths that a word of a command may name.
 import { optionOf } from "./programs.ts";
-import { LONGEST_PATH } from "./values.ts";
+import { BEGINS_AS_PATH, LONGEST_PATH, PATH_START } from "./values.ts";
 
 /** An option's value. Any other word is returned as it is. */
 export const optionValue = (word: string): string =>
@@ -30,9 +30,6 @@ function pathOfAddress(address: string) {
 // A comma in braces is a choice of the shell's, as in "{a,b}".
 const CUTS = /[=@:]|,(?![^{}]{0,100}\})/;
 const CUTS_ON_WINDOWS = /[=@]|(?<!\b[A-Z]):|,(?![^{}]{0,100}\})/i;
-
-const PATH_START = /(?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/.source;
-const BEGINS_AS_PATH = new RegExp(`^${PATH_START}`);
 
 /** In a text, a path with a blank stands in quotes. */
 const WORDS = new RegExp(

@@ -1,6 +1,6 @@
 // Which program a statement of a shell command runs, behind whatever starts it, and its words.
 import { isCode, isInterpreter } from "./code-strings.ts";
-import { LONGEST_PATH, lastName } from "./values.ts";
+import { BEGINS_AS_PATH, LONGEST_PATH, lastName, PATH_START } from "./values.ts";
 
 export const named = (names: string) => new Set(names.split(/\s+/));
 
@@ -139,7 +139,6 @@ export function callOf(words: readonly string[]): Call | undefined {
 
 const NAMES_SCRIPT =
   /[\\/][^\\/]*\.(?:sh|bash|py|[cm]?js|rb|pl|ps1|bat|cmd|exe|com|run|command|appimage|vb[es]|ws[fh]|hta|ms[ip]|reg|scr|jar|lnk)$/i;
-const BEGINS_AS_PATH = /^(?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/;
 
 /**
  * The script or program file that the call starts, as in "./tool", "sh tool.sh" and "python tool.py".
@@ -173,7 +172,7 @@ function scriptOf(program: string, args: readonly string[]): string | undefined 
 }
 
 /** A short option with a path joined to it, such as "-I../include". */
-const SHORT_OPTION_PATH = /^-[A-Za-z](?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/;
+const SHORT_OPTION_PATH = new RegExp(`^-[A-Za-z]${PATH_START}`);
 
 /** An option's name and value, which is "" where it has none. */
 export function optionOf(word: string): { key: string; value: string } {

@@ -36,6 +36,10 @@ const MOST_VALUES = 16;
 /** No longer text is a path, or the value of a variable that makes one up. */
 export const LONGEST_PATH = 4_096;
 
+/** How a path begins that can't be taken for another text. */
+export const PATH_START = /(?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/.source;
+export const BEGINS_AS_PATH = new RegExp(`^${PATH_START}`);
+
 /** The variables of a command. One that is set several times may have any of its values. */
 export function createVariables({ home, env }: Shell) {
   const known = new Map(["home", "userprofile"].map((name) => [name, [home]]));
