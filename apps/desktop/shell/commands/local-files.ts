@@ -1,7 +1,6 @@
 // Hands the member's files to the system: open, show, trash, their icons, and "Open with".
-import { access } from "node:fs/promises";
 import { dirname } from "node:path";
-import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
+import { exists, pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import type { FileIconSize, LocalFileCommands } from "@ombrelay/types/desktop/system";
 import type { NativeImage, Shell } from "electron";
 import { rawText, trimmedText } from "../bridge/arguments.ts";
@@ -101,9 +100,3 @@ export function createLocalFileCommands(needs: Needs): Handlers<LocalFileCommand
       openWith.open(trimmedText(path), trimmedText(appPath)),
   };
 }
-
-const exists = (path: string) =>
-  access(path).then(
-    () => true,
-    () => false,
-  );

@@ -28,6 +28,7 @@ import {
   chatPostOf,
   deletedChatOf,
   normalizeOpencodeProxyPath,
+  TURN_ACTIONS,
 } from "../engine/proxy/gates.ts";
 import type { PermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import {
@@ -57,9 +58,7 @@ type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "token
   onChatDeleted?(chat: string): Promise<void>;
 };
 
-/** What begins a chat's work. */
-const TURN_ACTIONS = ["prompt_async", "message", "command", "shell"];
-/** Those of them that are answered as soon as the engine has them. */
+/** Those of `TURN_ACTIONS` that are answered as soon as the engine has them. */
 const HANDED_OVER = ["prompt_async", "command"];
 
 /** What the request's log line records besides the response. */

@@ -6,6 +6,9 @@ import { errorCodeOf } from "../values/errors.ts";
 /** What is at the path, without following a final link; undefined when it can't be inspected. */
 export const entryAt = (path: string) => lstat(path).catch(() => undefined);
 
+/** The real path, or the path itself when it leads nowhere now. */
+export const realPathOrSame = (path: string): Promise<string> => realpath(path).catch(() => path);
+
 /** Whether something is at the path, with its links followed. */
 export const exists = (path: string): Promise<boolean> =>
   access(path).then(

@@ -1,9 +1,11 @@
 // Removes entries that another program may still hold open, and folders that are read-only. A link
 // is removed, never its target.
-import { rm } from "node:fs/promises";
+import { rm, rmdir } from "node:fs/promises";
+import { dirname } from "node:path";
 import { retryOnCodes, type Sleep } from "../async/retry.ts";
 import { errorCodeOf } from "../values/errors.ts";
 import { makeWritable } from "./make-writable.ts";
+import { isOrLiesIn } from "./paths.ts";
 import { MOVE_BACKOFF_MS, RENAME_RETRY_CODES } from "./private-files.ts";
 
 /** A folder that was written to meanwhile is retried as well. */
@@ -35,3 +37,13 @@ export const removeRetrying = (
   // Not `rm`'s own `maxRetries`, whose retries multiply with each level of folders.
   return retryOnCodes(() => remove(path), { codes, delaysMs: MOVE_BACKOFF_MS, sleep });
 };
+
+/** Removes the folder and those above it while they are empty, but not `top`. */
+export async function removeEmptyFolders(folder: string, top: string): Promise<void> {
+  if (!isOrLiesIn(top, folder) || isOrLiesIn(folder, top)) return;
+  const isRemoved = await rmdir(folder).then(
+    () => true,
+    () => false, // it holds something else
+  );
+  if (isRemoved) await removeEmptyFolders(dirname(folder), top);
+}

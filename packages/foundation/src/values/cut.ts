@@ -14,7 +14,7 @@ export const shortened = (text: string, length: number): string =>
 
 /** As much of the text as fits that many bytes of UTF-8. */
 export function cutToBytes(text: string, bytes: number): string {
-  if (Buffer.byteLength(text) <= bytes) return text;
-  // In streaming mode the decoder leaves out a character that was cut in two.
-  return new TextDecoder().decode(Buffer.from(text).subarray(0, bytes), { stream: true });
+  // Writes whole characters only.
+  const { read } = new TextEncoder().encodeInto(text, new Uint8Array(bytes));
+  return text.slice(0, read);
 }

@@ -1,7 +1,7 @@
 // The member's local projects, from the desktop's list into the local server's configuration file.
 import { existsSync } from "node:fs";
-import { realpath } from "node:fs/promises";
 import { readJsonObject } from "@ombrelay/foundation/files/json-object";
+import { realPathOrSame } from "@ombrelay/foundation/files/look-up";
 import { pathKeyOf } from "@ombrelay/foundation/files/paths";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf, textsIn } from "@ombrelay/foundation/values/texts";
@@ -101,7 +101,7 @@ export const workspacesIn = async (file: string): Promise<Entry[]> =>
 
 /** The folder as it is written and, when it exists, as its real path. */
 async function folderKeys(folder: string): Promise<string[]> {
-  const real = await realpath(folder).catch(() => folder);
+  const real = await realPathOrSame(folder);
   return [...new Set([pathKeyOf(folder), pathKeyOf(real)])];
 }
 

@@ -1,9 +1,8 @@
 // Removes a plugin's files, MCP servers and context files from this computer.
-import { rmdir, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
-import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
-import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import { removeEmptyFolders, removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { type ImportedPluginFile, readInstalledCloudPlugins } from "./record.ts";
@@ -91,13 +90,4 @@ export async function removePlaced(config: ServerConfig, { paths, servers, instr
   for (const folder of new Set(paths.map((path) => dirname(path)))) {
     await removeEmptyFolders(folder, pluginsDir);
   }
-}
-
-/** Removes the folder and those above it while they are empty, up to the plugins folder. */
-async function removeEmptyFolders(folder: string, pluginsDir: string): Promise<void> {
-  if (isOrLiesIn(folder, pluginsDir)) return;
-  await rmdir(folder).then(
-    () => removeEmptyFolders(dirname(folder), pluginsDir),
-    () => {},
-  );
 }

@@ -1,7 +1,7 @@
 // The skills that a workspace's engine loaded, each traced back to the file it was copied from.
-import { realpath } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { realPathOrSame } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
@@ -36,10 +36,10 @@ export async function readLoadedSkills(
     settings,
   );
 
-  const copies = await realOrGiven(join(roots.engine.configRoot, "skills"));
+  const copies = await realPathOrSame(join(roots.engine.configRoot, "skills"));
   const sourceOf = async (location: string): Promise<Pick<LoadedSkill, "path" | "group">> => {
     if (location.startsWith("<")) return { path: location, ...BUILT_IN };
-    const copy = await realOrGiven(location);
+    const copy = await realPathOrSame(location);
     if (!isOrLiesIn(copies, copy)) return { path: location, group: "plugin" };
     const inCopies = relative(copies, copy);
     const places = [
@@ -62,8 +62,6 @@ export async function readLoadedSkills(
 }
 
 const BUILT_IN = { bundled: true, group: "builtin" } as const;
-
-const realOrGiven = (path: string) => realpath(path).catch(() => path);
 
 /** The last rule whose pattern fits the name decides; "*" stands for any characters. */
 function isDenied(rules: unknown, name: string): boolean {

@@ -1,6 +1,6 @@
 // Adds a folder to a chat, or takes one off, on the member's behalf: first in the record, then in the
 // chat's rules at its engine.
-import { realpath } from "node:fs/promises";
+import { realPathOrSame } from "@ombrelay/foundation/files/look-up";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { ServerConfig } from "../config/server-config.ts";
 import { findChatUpwards } from "../engine-client/chat-ancestors.ts";
@@ -45,7 +45,7 @@ export async function checkFolder(change: Change): Promise<boolean> {
   const { real, roots } = await judge(change);
   const { home, platform } = roots;
   // The home may be a link.
-  const homes = [home, await realpath(home).catch(() => home)];
+  const homes = [home, await realPathOrSame(home)];
   return homes.some((home) => inOrdinaryPlace(real, { home, platform }));
 }
 

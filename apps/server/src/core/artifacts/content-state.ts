@@ -1,10 +1,10 @@
 // Tells whether a page or folder is still what the member was asked about.
 import type { BigIntStats } from "node:fs";
-import { lstat, realpath } from "node:fs/promises";
+import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
-import { entryAt } from "@ombrelay/foundation/files/look-up";
+import { entryAt, realPathOrSame } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
@@ -40,7 +40,7 @@ async function stateOf(
   path: string,
   describe: (file: Found) => Promise<string> | string,
 ): Promise<string> {
-  const top = await realpath(path).catch(() => path);
+  const top = await realPathOrSame(path);
   const isFolder = (await entryAt(top))?.isDirectory() === true;
   const found = await mapBounded(isFolder ? await filesIn(top) : [top], (file) => look(file, top));
   const lines = await mapBounded(
@@ -52,7 +52,7 @@ async function stateOf(
 
 /** None for a link that leads out of the folder: nothing is published through it, nor read. */
 async function look(path: string, top: string): Promise<Found[]> {
-  const real = await realpath(path).catch(() => path);
+  const real = await realPathOrSame(path);
   if (!isOrLiesIn(top, real)) return [];
   const found = await lstat(real, { bigint: true }).catch(() => undefined);
   return found?.isFile() ? [{ path, real, found }] : [];

@@ -25,6 +25,9 @@ export function deletedChatOf(method: string, path: string): string | undefined 
   return id && decoded(id);
 }
 
+/** What is posted to a chat to begin its work. */
+export const TURN_ACTIONS: readonly string[] = ["prompt_async", "message", "command", "shell"];
+
 /** The id of the chat to which the request posts one of the actions. The path has no mount. */
 export function chatPostOf(method: string, path: string, actions: readonly string[]) {
   if (method !== "POST") return undefined;

@@ -2,7 +2,7 @@
 import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
-import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
+import { pathOnDisk, realPathOrSame } from "@ombrelay/foundation/files/look-up";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { type PublishTarget, pathBelow } from "../../core/artifacts/targets.ts";
@@ -87,7 +87,7 @@ async function idPublishedFrom(config: ServerConfig, port: ArtifactsPort, target
     }
   }
   const message = `${target.relative || "."} is not published, so there is nothing to withdraw.`;
-  const root = await realOrNamed(target.root);
+  const root = await realPathOrSame(target.root);
   const hint = await whereElse(config, root, target.relative.normalize("NFC"));
   throw artifactError(404, "artifact_not_found", [message, ...hint].join(" "));
 }
@@ -138,9 +138,9 @@ async function withdrawKeys(
   config: ServerConfig,
   { absolute, root: namedRoot, relative: named }: PublishTarget,
 ) {
-  const root = await realOrNamed(namedRoot);
+  const root = await realPathOrSame(namedRoot);
   const real = await realpath(absolute).catch(async () =>
-    join(await realOrNamed(dirname(absolute)), basename(absolute)),
+    join(await realPathOrSame(dirname(absolute)), basename(absolute)),
   );
   if (!isInsideFolder(root, real)) return keysOf(root, [named]);
   const relativePath = canonicalRelativePath(root, real);
@@ -157,8 +157,6 @@ const keysOf = (root: string, paths: string[]) =>
     ...paths.map((relative) => artifactPathKey({ root, relative })),
     ...paths.map((relative) => folderPathKey({ root, relative })),
   ]);
-
-const realOrNamed = (path: string) => realpath(path).catch(() => path);
 
 /** Withdrawing deletes what other people saved in the page, so the member must have approved it. */
 async function holdAgentWithdrawToRecords(port: ArtifactsPort, id: string) {

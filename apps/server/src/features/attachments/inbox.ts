@@ -1,11 +1,10 @@
 // A workspace's inbox of attached files. New ones are stored in the agent area; those of older chats
 // may still lie in an inbox inside the workspace's folder.
-import { rmdir } from "node:fs/promises";
 import { dirname, join, posix } from "node:path";
 import { Readable } from "node:stream";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
-import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
+import { removeEmptyFolders } from "@ombrelay/foundation/files/remove-entries";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { requireApproval } from "../../core/changes/approvals.ts";
@@ -153,19 +152,9 @@ export async function removeAttachment(
   });
   await assertParentUnmoved(target);
   await removeInboxFile(target, await attachmentsFolderOf(inbox));
+  // The window gives each attachment a folder of its own.
   await removeEmptyFolders(dirname(target), await realFolderOf(inbox));
   return { ok: true, path };
-}
-
-/** Of the folders between a removed file and its inbox. The window gives each attachment its own. */
-async function removeEmptyFolders(folder: string, inbox: string) {
-  const isBetween = isOrLiesIn(inbox, folder) && !isOrLiesIn(folder, inbox);
-  if (!isBetween) return;
-  const isRemoved = await rmdir(folder).then(
-    () => true,
-    () => false, // it holds something else
-  );
-  if (isRemoved) await removeEmptyFolders(dirname(folder), inbox);
 }
 
 async function findStored(workspace: WorkspaceInfo, path: string) {

@@ -7,20 +7,18 @@ import {
   type UsageRecord,
   WINDOW_USAGE_WORDS,
 } from "@ombrelay/types/usage-lists";
-import { chatPostOf } from "../../engine/proxy/gates.ts";
+import { chatPostOf, TURN_ACTIONS } from "../../engine/proxy/gates.ts";
 import type { MessageListener, ProxiedRequest } from "../telemetry/message-spans.ts";
 import { postedRecords } from "../telemetry/posted-records.ts";
 import { UNKNOWN_TOOL } from "../telemetry/tool-names.ts";
 import type { UsageInsights } from "./counter.ts";
-
-const MESSAGE_ACTIONS = ["prompt_async", "message", "command", "shell"];
 
 /** Notes a chat in which the engine took a message, a command or a shell line from the member. */
 export function noteMemberMessage(
   usage: Pick<UsageInsights, "noteMessage"> | null | undefined,
   { method, path, member, workspaceId, ok }: ProxiedRequest & { workspaceId: string; ok: boolean },
 ): void {
-  const sessionId = member && ok && chatPostOf(method, path, MESSAGE_ACTIONS);
+  const sessionId = member && ok && chatPostOf(method, path, TURN_ACTIONS);
   if (sessionId) usage?.noteMessage({ workspaceId, sessionId });
 }
 

@@ -1,6 +1,7 @@
 // Turns a page's HTML into the text that a member would read on it. One pass without a tree, which
 // stops at the cap, so a long page costs no more than its beginning. It runs no script and reads no
 // style, and it is no sanitiser: its result is data for the model.
+import { cutToBytes } from "@ombrelay/foundation/values/cut";
 import { decodeHtmlEntities } from "../html-entities.ts";
 import { after, afterNestedElement, afterRawElement, readTag, startsTag } from "./html-tags.ts";
 import { createElements } from "./text-elements.ts";
@@ -52,7 +53,7 @@ export function htmlToText(html: string, { maxBytes = Number.POSITIVE_INFINITY }
   elements.finish();
   const text = writer.text().trimEnd();
   if (Buffer.byteLength(text) > maxBytes)
-    return { text: cutToBytes(text, maxBytes), truncated: true };
+    return { text: cutToBytes(text, maxBytes).trimEnd(), truncated: true };
   // Whitespace that passed the cap may have been dropped since, but the rest of the page is unread.
   return { text, truncated: at < html.length };
 }
@@ -65,10 +66,4 @@ function textEnd(html: string, start: number): number {
   const stop = /[ <]|$/g;
   stop.lastIndex = start + step.length;
   return stop.exec(html)!.index;
-}
-
-function cutToBytes(text: string, maxBytes: number): string {
-  // Writes whole characters only.
-  const { read } = new TextEncoder().encodeInto(text, new Uint8Array(maxBytes));
-  return text.slice(0, read).trimEnd();
 }
