@@ -75,7 +75,7 @@ test("a stored file that is too large, gone or of no kind is not converted", asy
   const directory = await attachmentsFolder(t);
   const large = join(dirname(directory), "large");
   await writeFile(large, "");
-  await truncate(large, 65 * 1024 * 1024);
+  await truncate(large, 13 * 1024 * 1024);
   const convert = (original: string, name: string) =>
     convertInboxFile({ original, name, mime: "text/plain", directory });
   const status = "unreadable";

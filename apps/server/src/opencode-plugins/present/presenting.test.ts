@@ -112,7 +112,7 @@ test("what the engine can't read is read from a text copy, or refused with the r
   }
   await disk.put("A/noise.xlsx", "noise");
   await assert.rejects(read("noise.xlsx"), /can't be read: damaged, or not an Excel file\.$/);
-  await writeFile(join(disk.a, "year.xlsx"), Buffer.alloc(68_000_000));
+  await writeFile(join(disk.a, "year.xlsx"), Buffer.alloc(13_000_000));
   await assert.rejects(read("year.xlsx"), /too large to convert\. Read what you need .* script/);
   // The engine would ask the member, and then find that it isn't text.
   await assert.rejects(

@@ -34,10 +34,10 @@ test("the text of a long report is read, at four megabytes", () => {
 
 for (const [what, zip, message] of [
   ["not a zip", Buffer.from("text"), "ZIP end-of-central-directory not found."],
-  ["too large", Buffer.alloc(64 * MIB + 1), "ZIP input exceeds compressed byte limit."],
+  ["too large", Buffer.alloc(12 * MIB + 1), "ZIP input exceeds compressed byte limit."],
   ["on two disks", changed(-18, 1), "Multi-disk ZIP archives are not supported."],
   ["of ZIP64", makeZip([part({ size: 0xffffffff })]), "ZIP64 archives are not supported."],
-  ["of many entries", makeZip(many(10_001, {})), "ZIP entry count 10001 exceeds limit 10000."],
+  ["of many entries", makeZip(many(1025, {})), "ZIP entry count 1025 exceeds limit 1024."],
   ["with a lost directory", changed(-6, 9999), "ZIP central directory is out of bounds."],
   ["encrypted", makeZip([part({ name: "a.png", flags: 1 })]), "ZIP entry a.png is encrypted."],
   [

@@ -17,10 +17,8 @@ import {
 } from "@ombrelay/foundation/zip/directory";
 import { inflateCapped, readLocalEntry } from "@ombrelay/foundation/zip/entry-data";
 
-/** Mostly of pictures, which are never read: a presentation with photos has 20 MiB and more. */
-export const MAX_COMPRESSED_BYTES = 64 * MIB;
-/** A long presentation has some ten for each slide. */
-const MAX_ZIP_ENTRIES = 10_000;
+export const MAX_COMPRESSED_BYTES = 12 * MIB;
+const MAX_ZIP_ENTRIES = 1024;
 const MAX_ZIP_COMPRESSION_RATIO = 100;
 
 /** The declared size of one XML entry, and of all of them together. */
