@@ -23,7 +23,7 @@ export type StoreNeeds = WindowNeeds &
     nowWithSleep(): number;
   };
 
-export function createViewStore(needs: StoreNeeds) {
+export function createViewStore(needs: StoreNeeds & { reload(id: string): void }) {
   const records = new Map<string, ViewRecord>();
 
   function liveRecord(id: string) {
@@ -61,7 +61,7 @@ export function createViewStore(needs: StoreNeeds) {
     const isMac = needs.platform === "darwin";
     // The tab belongs to the window's page, so the key closes nothing.
     onCloseKey(record.page, isMac, { press() {} });
-    onReloadKey(record.page, isMac, { press: () => liveRecord(id)?.page.reload() });
+    onReloadKey(record.page, isMac, { press: () => needs.reload(id) });
     needs.attachEditMenu(record.page, { surface: "artifact", host, view });
     record.page.on("destroyed", () => isCurrent() && release(id));
     return record;

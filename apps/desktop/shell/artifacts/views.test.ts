@@ -190,7 +190,8 @@ test("a page that is published again is loaded again, wherever its tab is", asyn
 });
 
 test("the keys that close and reload reach no menu, which would close or reload the whole window", async (t) => {
-  const { webContents: page } = await fakeArtifactViews().opened("a");
+  const { opened, clock, pushes } = fakeArtifactViews();
+  const { webContents: page } = await opened("a");
   const reload = t.mock.method(page, "reload").mock;
   const press = (key: string) => {
     const event = { preventDefault: t.mock.fn() };
@@ -200,6 +201,12 @@ test("the keys that close and reload reach no menu, which would close or reload 
   assert.deepEqual(["w", "r", "n"].map(press), [1, 1, 0]);
   await nextTurn();
   assert.equal(reload.callCount(), 1);
+
+  clock.now = 45 * MINUTE;
+  press("r");
+  await nextTurn();
+  // The console would only show its sign-in, so the tab enters it anew.
+  assert.deepEqual([reload.callCount(), pushes], [1, [{ id: "a", state: "expired" }]]);
 });
 
 test("a plain Escape gives the keyboard back, unless the member has clicked into the page", async () => {

@@ -32,7 +32,7 @@ const refusal = (code: string): ArtifactOpenAnswer => ({ ok: false, code });
 
 export function createPublishedArtifactViews(needs: ViewNeeds) {
   const { nowWithSleep, getConsoleOrigin } = needs;
-  const store = createViewStore(needs);
+  const store = createViewStore({ ...needs, reload });
   const partitions = createPartitions({ ...needs, onUnauthorized: noticeExpiry });
   const opening = new Map<string, Opening>();
 
@@ -48,6 +48,16 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
   function expire(record: ViewRecord) {
     record.expired = true;
     store.pushState({ id: record.id, state: "expired" });
+  }
+
+  const hasSession = ({ expired, enteredAt }: ViewRecord) =>
+    !expired && nowWithSleep() - enteredAt < SESSION_REUSE_MS;
+
+  /** For the member's key. Without its session the page would stay as it is, and nobody would be told. */
+  function reload(id: string) {
+    const record = store.liveRecord(id);
+    if (record && hasSession(record)) record.page.reload();
+    else if (record) expire(record);
   }
 
   function reusableRecord(id: string, origin: string) {
@@ -86,9 +96,7 @@ export function createPublishedArtifactViews(needs: ViewNeeds) {
     const underWay = opening.get(id);
     if (underWay) return underWay.answer;
     const record = reusableRecord(id, origin);
-    const isFresh =
-      record && !record.expired && nowWithSleep() - record.enteredAt < SESSION_REUSE_MS;
-    if (isFresh && refresh !== true) return openedAnswer(record);
+    if (record && hasSession(record) && refresh !== true) return openedAnswer(record);
 
     const controller = new AbortController();
     const { signal } = controller;
