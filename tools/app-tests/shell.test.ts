@@ -109,7 +109,7 @@ test("a quit ends the engine, and the next start puts both windows back where th
   await waitFor("one window", async () => (await appWindows()).length === 1);
 });
 
-test("a local program's own window asks before a quit, its close or that of the app's window loses unsaved text", async (t) => {
+test("a local program's own window asks before a quit, its close or that of its app window loses unsaved text", async (t) => {
   const site = await startSite();
   t.after(site.stop);
   const url = site.page("<script>onbeforeunload = (event) => event.preventDefault()</script>");
@@ -122,9 +122,17 @@ test("a local program's own window asks before a quit, its close or that of the 
   await app.control.holdDialogs();
   t.after(() => app.control.holdDialogs(false));
   await app.control.pressKey(layers[0]!.pageId, "a");
+  async function closeBesideAnother(windowId: number) {
+    const known = (await appWindows()).map((window) => window.id);
+    await app.invoke("__openAppWindow");
+    const other = (await appWindows()).find((window) => !known.includes(window.id))!;
+    t.after(() => app.control.actOnWindow(other.id, "close"));
+    await app.control.actOnWindow(windowId, "close");
+  }
   for (const [leave, button] of [
     [() => app.control.quit(), "Stay"],
     [() => app.control.actOnWindow(opener.id, "close"), "Stay"],
+    [() => closeBesideAnother(opener.id), "Stay"],
     [() => app.control.actOnWindow(id, "close"), "Stay"],
     [() => app.control.actOnWindow(id, "close"), "Leave"],
   ] as const) {

@@ -70,15 +70,16 @@ export function wireAppEvents(parts: Parts) {
 }
 
 /**
- * The browser's tabs end with the last window, and so do the windows that its page has opened. The member is
- * asked first if one holds unsaved text.
+ * The browser's tabs end with the last window, and the windows that its page has opened with each. The member
+ * is asked first if one holds unsaved text.
  */
 function followLastWindow({ launch, windows, browser }: Parts, quit: QuitHold) {
   // First of its listeners, since the others already take the window's views out.
   windows.onAppWindow((window) =>
     window.prependListener("close", (event) => {
-      if (quit.quitting() || !windows.registry.closesAsLast(window)) return;
-      const answer = browser.mayQuit();
+      if (quit.quitting()) return;
+      const isLast = windows.registry.closesAsLast(window);
+      const answer = isLast ? browser.mayQuit() : browser.unsavedText.mayEnd(window);
       if (answer === true) return;
       event.preventDefault();
       windows.registry.closeWasRefused(window);

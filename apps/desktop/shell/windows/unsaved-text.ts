@@ -14,6 +14,8 @@ type Needs = {
 export function createUnsavedText({ ownWindows, holdsUnsavedText, mayLeave }: Needs) {
   const typedIn = new Set<BrowserWindow>();
   const asking = new Set<BrowserWindow>();
+  /** By a window that a page has opened: that page's window, which takes it along when it closes. */
+  const openers = new WeakMap<BrowserWindow, BrowserWindow>();
 
   function ask(window: BrowserWindow): Promise<boolean> {
     asking.add(window);
@@ -46,6 +48,7 @@ export function createUnsavedText({ ownWindows, holdsUnsavedText, mayLeave }: Ne
       const page = window.webContents;
       let state: "open" | "closing" | "agreed" = "open";
       onClickOrKey(page, (input) => isTextKey(input) && typedIn.add(window));
+      page.on("did-create-window", (opened) => openers.set(opened, window));
       window.on("closed", () => typedIn.delete(window));
       window.on("close", (event) => {
         if (state === "open" && !event.defaultPrevented) state = "closing";
@@ -61,10 +64,15 @@ export function createUnsavedText({ ownWindows, holdsUnsavedText, mayLeave }: Ne
       });
     },
 
-    /** For a quit, which also closes the windows of other programs' pages. True at once if it loses nothing. */
-    mayEnd(): true | Promise<boolean> {
+    /**
+     * For what closes the windows of other programs' pages: a quit, or the close of the `opener`. True at once
+     * if it loses nothing.
+     */
+    mayEnd(opener?: BrowserWindow): true | Promise<boolean> {
       const own = new Set(ownWindows());
-      const windows = [...typedIn].filter((window) => !own.has(window));
+      const windows = [...typedIn].filter(
+        (window) => !own.has(window) && (!opener || openers.get(window) === opener),
+      );
       return windows.length === 0 || askAll(windows);
     },
   };
