@@ -137,8 +137,8 @@ describe("the agent's verbs", () => {
         /it takes a value such as 2026-12-31\. Nothing was typed\.$/,
       ],
       [
-        () => agent.act("select", { uid, option: "Huge" }),
-        /Its options are "Small", "Very large"\. Nothing/,
+        () => agent.act("select", { uid, option: "large" }),
+        /Its options are "Very large", "Small"\. Nothing/,
       ],
       [() => agent.text("click", { uid: "tea" }), /There is no uid tea in the last snapshot/],
       [() => agent.act("press", { key: "toString" }), /There is no key toString to press/],
@@ -256,7 +256,7 @@ describe("the agent's verbs", () => {
     assert.equal(read.size, Math.max(...Array.from(read, Number)));
   });
 
-  test("the same reads a long text file, what frames hold, and a page of too many elements for an outline", async (t) => {
+  test("the same reads past long menus, lists and fields, a long text file, what frames hold, and a page of too many elements for an outline", async (t) => {
     const agent = await newAgent(t);
     const framed = (origin: string) => {
       const address = site.page(numbered(1000, "<p>"), origin);
@@ -264,7 +264,11 @@ describe("the agent's verbs", () => {
         `<h1>App</h1><iframe src="${address}" style="width: 100%; height: 80vh"></iframe>`,
       );
     };
+    // None of it moves when the page is scrolled.
+    const aside = `<nav style="position: fixed; right: 0; height: 90vh; overflow: auto">${'<p><a href="#">Chapter</a>'.repeat(1000)}</nav>
+      <select>${"<option>Time zone".repeat(1000)}</select><textarea>${"A line of text\n".repeat(2000)}</textarea>`;
     for (const [url, count] of [
+      [site.page(`${aside}${numbered(1000, "<p>")}`), 1000],
       [framed(site.address), 1000],
       [framed(site.otherSite), 1000],
       [`${site.address}/log`, 3000],

@@ -124,7 +124,10 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
       if ("chosen" in choice) {
         return `Chose "${pageWords(choice.chosen)}" in ${named}${butHolds(choice.chosen, choice.held)}`;
       }
-      const texts = choice.options.slice(0, OPTIONS_TOLD).map((text) => `"${text}"`);
+      // Of a long list, the likeliest come first.
+      const isLike = (text: string) => text.toLowerCase().includes(option.toLowerCase());
+      const sorted = new Set([...choice.options.filter(isLike), ...choice.options]);
+      const texts = [...sorted].slice(0, OPTIONS_TOLD).map((text) => `"${text}"`);
       const listed = texts.length > 0 ? ` Its options are ${pageWords(texts.join(", "))}.` : "";
       throw new Error(
         `Did not choose in ${named}: ${choice.refusal}.${listed} Nothing was chosen.`,

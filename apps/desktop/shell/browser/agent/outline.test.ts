@@ -18,7 +18,7 @@ function nodesOf([id, role, name, children = [], more]: Tree): AXNode[] {
 }
 const frameOf = (tree: Tree) => ({ axNodes: nodesOf(tree), frames: new Map() });
 
-test("wrappers, repeated texts and naming labels get no line; a frame's lines keep its session", () => {
+test("wrappers, repeated names and values, and naming labels get no line; a frame's lines keep its session", () => {
   const labelled = { name: "labelledby", value: { relatedNodes: [{ backendDOMNodeId: 6 }] } };
   const page = frameOf([
     1,
@@ -41,7 +41,13 @@ test("wrappers, repeated texts and naming labels get no line; a frame's lines ke
             ],
           ],
           [6, "LabelText", "", [[7, "StaticText", "Email"]]],
-          [8, "textbox", "Email", [], { value: { value: "Ann" }, properties: [labelled] }],
+          [
+            8,
+            "textbox",
+            "Email",
+            [[10, "StaticText", "Ann"]],
+            { value: { value: "Ann" }, properties: [labelled] },
+          ],
         ],
       ],
       [9, "Iframe", ""],

@@ -1,4 +1,5 @@
 // Turns a page's accessibility tree into the numbered outline that the agent reads.
+import { shortened } from "@ombrelay/foundation/values/cut";
 import { shownName } from "@ombrelay/types/shown-text";
 import type { Protocol } from "devtools-protocol";
 import { withoutLayoutMarks } from "./page-words.ts";
@@ -12,6 +13,9 @@ const TEXT_ROLES: ReadonlySet<string> = new Set(["StaticText", "LineBreak"]);
 
 /** Without them the agent would untick a box that it is asked to tick. */
 const STATES = new Set(["checked", "pressed", "selected", "expanded", "disabled"]);
+
+/** An editor's value is its whole text, which the lines below it say, too. */
+const LONGEST_VALUE = 2000;
 
 export type Frame = {
   /** The root comes first. */
@@ -30,8 +34,8 @@ export type UidRecord = {
   holder?: UidRecord;
 };
 
-/** One line of the outline. Its uid is its place, counted from 1. */
-export type Line = UidRecord & { depth: number; text: string };
+/** One line of the outline. Its uid is its place in the whole outline, counted from 1. */
+export type Line = UidRecord & { uid: number; depth: number; text: string };
 
 export function outlineOf(page: Frame): Line[] {
   const lines: Line[] = [];
@@ -41,14 +45,18 @@ export function outlineOf(page: Frame): Line[] {
     const byId = new Map(axNodes.map((node) => [node.nodeId, node]));
     const namingLabels = namingLabelsOf(axNodes);
 
-    /** `said` is the name of the nearest named element above; null inside a label that names a field. */
-    function visit(node: AXNode | undefined, depth: number, said: string | null) {
+    /**
+     * `said` holds the name and the value of the nearest element above that has one; null inside a
+     * label that names a field.
+     */
+    function visit(node: AXNode | undefined, depth: number, said: string[] | null) {
       if (!node) return;
-      const [role, name, value] = [textOf(node.role), textOf(node.name), textOf(node.value)];
+      const [role, name] = [textOf(node.role), textOf(node.name)];
+      const value = shortened(textOf(node.value), LONGEST_VALUE);
       const { backendDOMNodeId: backendNodeId } = node;
       const words = name.trim();
       if (role === "InlineTextBox") return;
-      if (TEXT_ROLES.has(role) && (said === null || !words || words === said)) return;
+      if (TEXT_ROLES.has(role) && (!words || !said || said.includes(words))) return;
 
       // Such a label's words show as the name of its field.
       const isNamingLabel = role === "LabelText" && namingLabels.has(backendNodeId);
@@ -57,17 +65,19 @@ export function outlineOf(page: Frame): Line[] {
       if (isShown) {
         const [title, content] = [shownName(withoutLayoutMarks(name)), shownName(value)];
         const shown = `${role}${title && ` "${title}"`}${content && ` value="${content}"`}`;
-        const text = `${"  ".repeat(depth)}[${lines.length + 1}] ${shown}${statesOf(node)}`;
-        lines.push({ backendNodeId, name, sessionId, holder, depth, text });
+        const uid = lines.length + 1;
+        const text = `${"  ".repeat(depth)}[${uid}] ${shown}${statesOf(node)}`;
+        lines.push({ uid, backendNodeId, name, sessionId, holder, depth, text });
       }
 
       const below = isShown ? depth + 1 : depth;
-      const saidBelow = isNamingLabel ? null : (isShown && words) || said;
+      const saysSomething = words !== "" || value !== "";
+      const saidBelow = isNamingLabel ? null : saysSomething ? [words, value.trim()] : said;
       const embedded = frames.get(node);
       if (embedded) walkFrame(embedded, below, { backendNodeId, name, sessionId, holder });
       for (const id of node.childIds ?? []) visit(byId.get(id), below, saidBelow);
     }
-    visit(axNodes[0], rootDepth, "");
+    visit(axNodes[0], rootDepth, []);
   }
 
   walkFrame(page, 0);
