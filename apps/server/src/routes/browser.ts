@@ -4,7 +4,7 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { asTextList, textOf } from "@ombrelay/foundation/values/texts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getBrowserPort } from "../core/desktop-slots/browser-port.ts";
-import { engineChatOf, isArchivedChat } from "../core/engine-client/client.ts";
+import { engineChatOf, isArchivedChat } from "../core/engine-client/chats-of-projects.ts";
 import { hasServerToken } from "../core/http/authentication.ts";
 import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, jsonResponse } from "../core/http/errors.ts";

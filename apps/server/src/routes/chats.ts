@@ -3,11 +3,8 @@ import { Readable } from "node:stream";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { plainWrite, readRequiredText, readStringField } from "../core/changes/write-steps.ts";
 import type { ChatListQuery, ServerConfig } from "../core/config/server-config.ts";
-import {
-  assertDone,
-  createWorkspaceOpencodeClient,
-  stopBeforeDeletion,
-} from "../core/engine-client/client.ts";
+import { stopBeforeDeletion } from "../core/engine-client/chats-of-projects.ts";
+import { assertDone, createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { createResponse } from "../core/http/answers.ts";
 import {
   parseOptionalBoolean,

@@ -2,7 +2,7 @@
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getPrintPort } from "../core/desktop-slots/print-port.ts";
-import { engineChatOf } from "../core/engine-client/client.ts";
+import { engineChatOf } from "../core/engine-client/chats-of-projects.ts";
 import { hasServerToken } from "../core/http/authentication.ts";
 import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, jsonResponse } from "../core/http/errors.ts";

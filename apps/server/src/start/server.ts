@@ -19,10 +19,8 @@ import { createApprovalService } from "../core/changes/approvals.ts";
 import { createReloadEventStore } from "../core/changes/reload-events.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
-import {
-  createWorkspaceOpencodeClient,
-  stopRunningSessions,
-} from "../core/engine-client/client.ts";
+import { stopRunningSessions } from "../core/engine-client/chats-of-projects.ts";
+import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { resolveOpencodeDirectory } from "../core/engine-client/engine-folder.ts";
 import { externalFetch } from "../core/http/outbound.ts";
 import { createServerLogger } from "../core/http/server-log.ts";

@@ -1,7 +1,9 @@
 // A sub-agent works in a chat of its own below the chat that started it.
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
-import { type EngineClient, MAX_SUBAGENT_DEPTH } from "./client.ts";
+import type { EngineClient } from "./client.ts";
+
+export const MAX_SUBAGENT_DEPTH = 8;
 
 /**
  * The chat itself, or the nearest one above it, that is wanted; undefined when there is none. Throws

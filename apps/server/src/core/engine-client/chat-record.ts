@@ -10,7 +10,8 @@ import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { ChatRecord, ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { openListedChats } from "../state/listed-chats.ts";
-import { createWorkspaceOpencodeClient, runningIn } from "./client.ts";
+import { runningIn } from "./chats-of-projects.ts";
+import { createWorkspaceOpencodeClient } from "./client.ts";
 import { normalizeOpencodeDirectory, resolveOpencodeDirectory } from "./engine-folder.ts";
 
 /** The longest that the engine's stop waits for the last reading of the lists. */

@@ -12,7 +12,8 @@ import { folderState, skillSourcesState } from "../../agent/skills/folder-watch.
 import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
-import { createWorkspaceOpencodeClient, runningIn } from "../../core/engine-client/client.ts";
+import { runningIn } from "../../core/engine-client/chats-of-projects.ts";
+import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
 import { connectMcpServers } from "./mcp-registration.ts";
 import { readMcpSignIns } from "./mcp-sign-ins.ts";
 import { createEngineReload, type ReloadEngine } from "./reload.ts";

@@ -6,7 +6,7 @@ import type { Environment } from "@ombrelay/foundation/process/environment-value
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import type { PrintOutcome, PrintPort } from "../../core/desktop-slots/print-port.ts";
-import type { ChatPlace } from "../../core/engine-client/client.ts";
+import type { ChatPlace } from "../../core/engine-client/chats-of-projects.ts";
 import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts";
 import { guardedPath } from "../../opencode-plugins/present/guards.ts";
 

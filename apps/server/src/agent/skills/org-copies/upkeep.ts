@@ -2,7 +2,7 @@
 // Neither may fail its caller, and the store is only loaded when it is needed.
 import { existsSync } from "node:fs";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
-import { runningSessions } from "../../../core/engine-client/client.ts";
+import { runningSessions } from "../../../core/engine-client/chats-of-projects.ts";
 import { readBrivaneOrganization } from "../../models/facts-cache.ts";
 
 type Catalogue = { skills: readonly { capability: string }[]; readAt: number };

@@ -8,7 +8,7 @@ import {
   refusal,
 } from "../../../agent/connectors/capability-calls.ts";
 import type { ServerConfig } from "../../../core/config/server-config.ts";
-import { engineChatOf } from "../../../core/engine-client/client.ts";
+import { engineChatOf } from "../../../core/engine-client/chats-of-projects.ts";
 import { placesEnv } from "../../../engine/hosting/places-env.ts";
 import { type CapabilityCall, callKeyOf, type RailConnection } from "../relay/capability-call.ts";
 import { readApprovedFile } from "./approved-file.ts";
