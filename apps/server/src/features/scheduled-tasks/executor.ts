@@ -2,15 +2,12 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
-import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { RunTrigger, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
-import { runsHarness } from "../../engine/configuration/file.ts";
-import { chatOutcome } from "./chat-outcome.ts";
-import { type EventWatch, watchChats } from "./event-watch.ts";
+import { type ActiveRun, createActiveRuns } from "./active-runs.ts";
+import { watchChats } from "./event-watch.ts";
 import { GRACE_MS, logFailure, type RunSpan, type TaskContext } from "./needs.ts";
 import {
   ENGINE_NOT_READY,
-  ENGINE_STOPPED,
   type Failure,
   failed,
   failureCodeOf,
@@ -18,9 +15,7 @@ import {
   type RunOutcome,
   SIGN_IN_LAPSED,
   SIGN_IN_MESSAGE,
-  SLEPT,
   STOPPED,
-  tookTooLong,
 } from "./outcome.ts";
 import { createRunChats } from "./run-chat.ts";
 import { createRunRecords, type RunOrder } from "./run-records.ts";
@@ -31,8 +26,6 @@ import { noSuchTask, readScope } from "./scope.ts";
 const LISTENING_WAIT_MS = 10_000;
 /** The other tasks that are due wait for a start, and offline a renewal takes a minute. */
 const RENEWAL_WAIT_MS = 2000;
-const RUN_LIMIT_MS = 30 * 60_000;
-const ABORT_WAIT_MS = 5000;
 const FIRST_PAUSE_MS = 50;
 const LONGEST_PAUSE_MS = 2000;
 
@@ -42,16 +35,6 @@ type Start = RunOrder & {
   task: ScheduledTask;
   token?: RunToken["token"];
   span?: RunSpan;
-};
-
-/** A run whose chat is watched. */
-type ActiveRun = {
-  task: ScheduledTask;
-  startedAt: number;
-  /** Resolves when the run has ended. */
-  end(outcome: RunOutcome): Promise<void>;
-  /** Ends it at its time limit, which the computer may have slept through. */
-  expire(hasSlept: boolean): Promise<void>;
 };
 
 /** A run that has no chat yet, since the rail's token or the engine isn't ready. */
@@ -73,7 +56,7 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
   const chats = createRunChats(context);
   const records = createRunRecords(context, chats, tokens);
   const { newRun, failedStart, endRun, releaseChat } = records;
-  const going = new Set<ActiveRun>();
+  const going = createActiveRuns(context, records);
   const waitingRuns = new Set<WaitingRun>();
   /** How the runs end whose member or organisation has changed. */
   let outOfScope = STOPPED;
@@ -214,7 +197,7 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
       const parts = [{ type: "text" as const, text: task.prompt }];
       const prompt = { sessionID, parts, model: run.model, system: await chats.systemText() };
       stopped.throwIfAborted();
-      active = follow(task, run, sessionID, watch, span);
+      active = going.follow(task, run, sessionID, watch, span);
       const isInScope = await readScope(hooks);
       if (isInScope(task) && store.getTask(task.id)) {
         const { error } = await client.session.promptAsync(prompt);
@@ -238,60 +221,6 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
       await endRun(run, failure, span);
     }
     return store.getRun(run.id) ?? { ...run, ...failure };
-  }
-
-  /** Ends the run with its chat's outcome, unless somebody ends it before. */
-  function follow(
-    task: ScheduledTask,
-    run: ScheduledRun,
-    sessionID: string,
-    watch: EventWatch,
-    span?: RunSpan,
-  ): ActiveRun {
-    const ending = Promise.withResolvers<RunOutcome>();
-    /** Whether the member has written in the chat, which is theirs since. */
-    const isContinued = () => !store.runChatsIn(run.workspaceId ?? "").has(sessionID);
-    const options = {
-      isAnswered: permissions.answerIfDecided,
-      isContinued,
-      observe: telemetry?.observe,
-      hasPlugins: !runsHarness(config),
-    };
-    chatOutcome(watch, sessionID, options).then(ending.resolve, () =>
-      ending.resolve(ENGINE_STOPPED),
-    );
-    async function finish() {
-      const outcome = await ending.promise;
-      going.delete(active);
-      watch.close();
-      await endRun(run, outcome, span);
-    }
-    const finished = hold(finish());
-    const active: ActiveRun = {
-      task,
-      startedAt: run.startedAt,
-      end(outcome) {
-        const aborted = isContinued()
-          ? Promise.resolve(undefined)
-          : watch.client().session.abort({ sessionID });
-        // Settled before the abort's error comes, which would be taken for the member's Stop. The
-        // task's rules hold until the agent has stopped.
-        ending.resolve(firstOf(aborted, { ms: ABORT_WAIT_MS }).then(() => outcome));
-        return finished;
-      },
-      async expire(hasSlept) {
-        if (hasSlept) return active.end(SLEPT);
-        const asked = watch.client().session.status();
-        const statuses = (await firstOf(asked, { ms: ABORT_WAIT_MS }))?.data;
-        await active.end(tookTooLong(fieldsOf(statuses)[sessionID]));
-      },
-    };
-    going.add(active);
-    return active;
-  }
-
-  async function endAll(runs: Iterable<ActiveRun>, outcome: RunOutcome): Promise<void> {
-    await Promise.all(Array.from(runs, (run) => run.end(outcome)));
   }
 
   return {
@@ -323,36 +252,20 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     async expireRuns(hasSlept: boolean): Promise<void> {
       const now = clock();
       // After the clock was set back, the limits count from then.
-      for (const run of going) run.startedAt = Math.min(run.startedAt, now);
       for (const run of waitingRuns) run.deadline = Math.min(run.deadline, now + GRACE_MS);
-      const isLate = ({ startedAt }: ActiveRun) => now - startedAt > RUN_LIMIT_MS;
       const tooLate = waitingRuns.values().filter(({ deadline }) => now >= deadline);
-      await Promise.all([
-        ...going
-          .values()
-          .filter(isLate)
-          .map(({ expire }) => expire(hasSlept)),
-        ...tooLate.map(({ giveUp }) => giveUp()),
-      ]);
+      await Promise.all([going.expire(now, hasSlept), ...tooLate.map(({ giveUp }) => giveUp())]);
     },
 
     /** Stops what the task has at work, before it is deleted. */
-    async endRunsOf(taskId: string): Promise<void> {
-      await endAll(
-        going.values().filter(({ task }) => task.id === taskId),
-        STOPPED,
-      );
-    },
+    endRunsOf: (taskId: string): Promise<void> => going.end(({ id }) => id === taskId, STOPPED),
 
     /** Ends the runs of whoever has signed out or left the organisation. */
     async endRunsOutOfScope(hasSignInLapsed: boolean): Promise<void> {
       // The member stopped nothing themselves, and reads here what ended their run at night.
       outOfScope = hasSignInLapsed ? SIGN_IN_LAPSED : STOPPED;
       const isInScope = await readScope(hooks);
-      await endAll(
-        going.values().filter(({ task }) => !isInScope(task)),
-        outOfScope,
-      );
+      await going.end((task) => !isInScope(task), outOfScope);
     },
   };
 }
