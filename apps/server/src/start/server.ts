@@ -5,7 +5,6 @@ import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import { removeLeftTemporaryFiles } from "@ombrelay/foundation/files/temporary-files";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { createEnvService } from "@ombrelay/foundation/process/saved-variables";
-import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { TelemetryLevel } from "@ombrelay/telemetry";
 import type { ScheduledTaskHooks } from "@ombrelay/types/scheduled-tasks";
 import { createMcpToolSettings } from "../agent/connectors/tool-settings.ts";
@@ -19,7 +18,6 @@ import { createApprovalService } from "../core/changes/approvals.ts";
 import { createReloadEventStore } from "../core/changes/reload-events.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getBrivaneAccessTokenProvider } from "../core/desktop-slots/access-token.ts";
-import { stopRunningSessions } from "../core/engine-client/chats-of-projects.ts";
 import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { resolveOpencodeDirectory } from "../core/engine-client/engine-folder.ts";
 import { externalFetch } from "../core/http/outbound.ts";
@@ -39,12 +37,9 @@ import {
   beginEngineMcpServerState,
   invalidateEngineMcpServerState,
 } from "../engine/hosting/mcp-server-state.ts";
-import { endSignInsOfOthers } from "../engine/hosting/mcp-sign-out.ts";
 import { createProjectReloads } from "../engine/hosting/project-reloads.ts";
 import { createPermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import { createWaitingMessages } from "../engine/proxy/waiting-messages.ts";
-import { memberApprovals } from "../features/artifacts/approvals.ts";
-import { forgetRailToken } from "../features/rail/desired/stored.ts";
 import { joinRail, type Rail } from "../features/rail/rail.ts";
 import { createScheduledTasks, type ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import { startServerTelemetry, type TelemetryStartOptions } from "../features/telemetry/start.ts";
@@ -54,6 +49,7 @@ import { refusalOf } from "../opencode-plugins/publish/org-controls.ts";
 import { createRoutes } from "../routes/create-routes.ts";
 import { SERVER_VERSION } from "../version.ts";
 import { type BoundPort, bindPort } from "./bind-port.ts";
+import { createMemberChanges, type MemberChanges } from "./member-changes.ts";
 import { createModelProxy } from "./model-proxy.ts";
 import { createPipeline } from "./pipeline.ts";
 
@@ -76,30 +72,19 @@ export type ServerStartOptions = {
   rail?: Rail | undefined;
 };
 
-export type ServerHandle = {
+export type ServerHandle = MemberChanges & {
   /** The port the server holds, which may differ from the one asked for. */
   port: number;
   /** Resolves when the scheduler has looked for due tasks. */
   wakeScheduledTasks(): Promise<void>;
   /** Null until the stored level has been read: a default must not override the member's "off". */
   telemetryLevel(): TelemetryLevel | null;
-  /** Call it with whoever has signed in, and once after each start. */
-  memberSignedIn(memberId: string): Promise<void>;
-  /**
-   * Call it when the member's sign-in has ended, or another member's has replaced it. `hasLapsed`
-   * says that the sign-in ended by itself.
-   */
-  memberLeft(leaving?: { hasLapsed: boolean }): Promise<void>;
-  /** Call it when the member may have chosen another organisation. */
-  organisationChanged(): Promise<void>;
   /** Call it before stopping the engine, or the active runs end as if their chats had failed. */
   stopScheduledTasks(): Promise<void>;
   stop(): Promise<void>;
 };
 
 const LAST_USAGE_FLUSH_MS = 2000;
-/** For a cloud that doesn't answer. What was stored last then holds. */
-const LONGEST_WAIT_FOR_RULES_MS = 10_000;
 
 export async function startServer(
   config: ServerConfig,
@@ -114,13 +99,12 @@ export async function startServer(
   const engineMcp = beginEngineMcpServerState(config);
   const reloadEvents = createReloadEventStore();
   const reloads = createProjectReloads({ config, reloadEvents });
-  /** What the organisation chosen last allows; undefined until one is chosen. */
-  let rulesRead: Promise<void> | undefined;
+  let memberChanges: Awaited<ReturnType<typeof createMemberChanges>> | undefined;
   const waitingMessages = createWaitingMessages({
     config,
     reloads: {
       async readCurrentSettings(workspace) {
-        await rulesRead;
+        await memberChanges?.rulesRead();
         await reloads.readCurrentSettings(workspace);
       },
     },
@@ -256,60 +240,22 @@ export async function startServer(
     throw error;
   }
 
-  /** What the member asked for must not go on as another member or in another organisation. */
-  async function endWhatIsAtWork(hasSignInLapsed?: boolean) {
-    waitingMessages.stop(() => true);
-    // A chat that begins from now on is already meant for the next organisation. Those of before stop
-    // after the scheduled runs among them have ended, which would end as failed.
-    await stopRunningSessions(config, endWhatWasAllowed(hasSignInLapsed));
-  }
-
-  /** What was allowed as one member, or for one organisation, isn't the next one's answer. */
-  async function endWhatWasAllowed(hasSignInLapsed = false) {
-    permissions.forget(() => true);
-    memberApprovals.clearApprovals();
-    await scheduledTasks?.memberChanged(hasSignInLapsed);
-  }
-
-  async function allOf(...endings: Promise<unknown>[]) {
-    for (const ending of await Promise.allSettled(endings)) {
-      if (ending.status === "fulfilled") continue;
-      const reason = messageOf(ending.reason);
-      console.warn("[server] could not end all that the member had at work:", reason);
-    }
-  }
-
   const { level, checkLevel } = telemetry;
-  const readOrganisation = () => readBrivaneOrganization(config).catch(() => null);
-  let organisation = await readOrganisation();
+  memberChanges = await createMemberChanges({
+    config,
+    reloadEvents,
+    readOrganisationRules,
+    waitingMessages,
+    permissions,
+    scheduledTasks,
+    usage,
+    checkTelemetryLevel: checkLevel,
+  });
   return {
+    ...memberChanges,
     port: boundPort.port,
     wakeScheduledTasks: scheduledTasks.wake,
-    memberSignedIn: (memberId) =>
-      endSignInsOfOthers({ config, reloadEvents }, memberId).catch((error) =>
-        console.warn("[connectors] could not end a former member's sign-ins:", messageOf(error)),
-      ),
-    memberLeft(leaving) {
-      usage?.accountLeft();
-      return allOf(forgetRailToken(config), endWhatIsAtWork(leaving?.hasLapsed));
-    },
     telemetryLevel: () => (level.isSettled() ? level.current() : null),
-    async organisationChanged() {
-      checkLevel();
-      const former = organisation;
-      organisation = await readOrganisation();
-      // Until the window asks for them, the agent would do what only the former one allowed.
-      if (organisation !== former) {
-        rulesRead = firstOf(readOrganisationRules(), { ms: LONGEST_WAIT_FOR_RULES_MS }).catch(
-          (error) =>
-            console.warn("[server] the organisation's rules are unknown:", messageOf(error)),
-        );
-      }
-      // The window also calls this when it has written the same organisation again.
-      const isOther = former !== null && former !== organisation;
-      if (isOther) usage?.accountLeft();
-      await allOf(isOther ? endWhatIsAtWork() : endWhatWasAllowed());
-    },
     stopScheduledTasks: scheduledTasks.stop,
     stop,
   };
