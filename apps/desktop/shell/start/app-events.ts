@@ -74,10 +74,13 @@ export function wireAppEvents(parts: Parts) {
  * is asked first if one holds unsaved text.
  */
 function followLastWindow({ launch, windows, browser }: Parts, quit: QuitHold) {
+  // An update's install closes the windows on macOS first, and quits only when all of them are gone.
+  let isInstalling = false;
+  const isEnding = () => quit.quitting() || isInstalling;
   // First of its listeners, since the others already take the window's views out.
   windows.onAppWindow((window) =>
     window.prependListener("close", (event) => {
-      if (quit.quitting()) return;
+      if (isEnding()) return;
       const isLast = windows.registry.closesAsLast(window);
       const answer = isLast ? browser.mayQuit() : browser.unsavedText.mayEnd(window);
       if (answer === true) return;
@@ -86,12 +89,8 @@ function followLastWindow({ launch, windows, browser }: Parts, quit: QuitHold) {
       void answer.then((agreed) => agreed && !window.isDestroyed() && window.close());
     }),
   );
-  // An update's install closes the windows on macOS first, and quits only when all of them are gone.
-  let isInstalling = false;
   // Also those that a page opens, such as a notebook that runs on this computer.
-  app.on("browser-window-created", (_event, window) =>
-    browser.unsavedText.watch(window, () => quit.quitting() || isInstalling),
-  );
+  app.on("browser-window-created", (_event, window) => browser.unsavedText.watch(window, isEnding));
   autoUpdater.on("before-quit-for-update", () => {
     isInstalling = true;
     windows.saved.saveForQuit();
@@ -101,7 +100,7 @@ function followLastWindow({ launch, windows, browser }: Parts, quit: QuitHold) {
       if (windows.registry.liveAppWindows().length > 0) return;
       // A scheduled run goes on without a window, and needs its agent's tabs. At a quit they would get
       // a new hidden window, which nobody closes: the app would never end.
-      const goesOn = launch.platform === "darwin" && !quit.quitting() && !isInstalling;
+      const goesOn = launch.platform === "darwin" && !isEnding();
       browser.panel.destroy({ keepAgentTabs: goesOn });
     }),
   );
