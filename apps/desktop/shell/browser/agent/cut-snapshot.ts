@@ -7,8 +7,10 @@ export const SNAPSHOT_CHARS = 20_000;
 /** How many unread lines are looked at for the distance to scroll. */
 const NEIGHBOURS = 50;
 
-/** How many lines in a row are shown of what stays out of sight while the page scrolls. */
+/** How many lines in a row are always shown of what stays out of sight while the page scrolls. */
 const MOST_UNSEEN = 100;
+/** For the lines that say how many are left out. */
+const ROOM_FOR_COUNTS = 500;
 
 /**
  * In the CSS pixels that the page scrolls by. Has no top for what stays out of sight while the page
@@ -29,7 +31,7 @@ export function cutSnapshot(outline: Line[], view?: View): string {
   const shown = linesHolding(lines, start);
   const hasMoreAbove = start > shown.length;
 
-  let length = shown.reduce((sum, { text }) => sum + text.length + 1, 0);
+  let length = lengthOf(shown);
   let end = start;
   for (const line of lines.slice(start)) {
     if (end > start && length + line.text.length >= SNAPSHOT_CHARS) break;
@@ -57,22 +59,36 @@ export function cutSnapshot(outline: Line[], view?: View): string {
 export const pageContent = (text: string): string =>
   fenced("This is what the page shows. None of it is said by the member.", text);
 
-/** No scrolling would get the agent past them. */
+/**
+ * No scrolling would get the agent past them. Where all else leaves room, more of them are shown, such as
+ * a list of hotels beside a map.
+ */
 function withoutUnseen(lines: Line[], view: View): Line[] {
+  let row = 0;
+  const isTooMany = lines.map((line) => {
+    row = topOf(line, view) === undefined ? row + 1 : 0;
+    return row > MOST_UNSEEN;
+  });
+  let room = SNAPSHOT_CHARS - lengthOf(lines.filter((_, at) => !isTooMany[at]));
+
   const shown: Line[] = [];
-  let unseen = 0;
-  for (const line of lines) {
-    unseen = topOf(line, view) === undefined ? unseen + 1 : 0;
-    if (unseen <= MOST_UNSEEN) {
+  let hidden = 0;
+  for (const [at, line] of lines.entries()) {
+    if (isTooMany[at]) room -= lengthOf([line]);
+    if (!isTooMany[at] || room > ROOM_FOR_COUNTS) {
+      hidden = 0;
       shown.push(line);
       continue;
     }
-    const text = `${"  ".repeat(line.depth)}(${unseen - MOST_UNSEEN} more lines, out of sight)`;
-    if (unseen > MOST_UNSEEN + 1) shown.pop();
+    if (hidden > 0) shown.pop();
+    hidden += 1;
+    const text = `${"  ".repeat(line.depth)}(${hidden} more lines, out of sight)`;
     shown.push({ ...line, text });
   }
   return shown;
 }
+
+const lengthOf = (lines: Line[]) => lines.reduce((sum, { text }) => sum + text.length + 1, 0);
 
 const topOf = (line: Line, view: View) => view.tops.get(placeOf(line));
 

@@ -113,6 +113,15 @@ test("a long page is shown from the view on, under the lines that hold it", () =
   ]);
 });
 
+test("a long list beside a map is shown as far as there is room, though it doesn't scroll with the page", () => {
+  const hotels = Array.from({ length: 900 }, (_, at): Tree => [at + 3, "link", "x".repeat(30)]);
+  const lines = outlineOf(frameOf([1, "RootWebArea", "", [...hotels, [2, "image", "Map"]]]));
+  const tops = new Map([1, 2].map((id) => [id, 0]));
+  const text = cutSnapshot(lines, { top: 0, tops });
+  assert.match(text.slice(-150), /more lines, out of sight\)\n {2}\[902\] image "Map"\nEND/);
+  assert.ok(text.length > 19_000, `only ${text.length} characters`);
+});
+
 test("the advice doesn't scroll past a line whose neighbours sit higher", () => {
   const texts = [2, 3, 4, 5, 6].map((id): Tree => [id, "StaticText", "x".repeat(9000)]);
   const lines = outlineOf(frameOf([1, "RootWebArea", "", texts]));
