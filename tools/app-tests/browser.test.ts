@@ -216,6 +216,22 @@ describe("the agent's verbs", () => {
     await assert.rejects(agent.text("click", { uid }), /no longer on the page/);
   });
 
+  test("a click reaches a component's button, whose words are the page's, unless something covers it", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(
+      site.page(`<x-button>Save</x-button><x-button><b>Send</b></x-button><x-form>Pay</x-form>
+        <p style="position: relative"><x-button>Under</x-button><i style="position: absolute; inset: 0">Cookies</i><script>
+        const define = (name, html) => customElements.define(name, class extends HTMLElement {
+          connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = html; }
+        });
+        define("x-button", '<button onclick="document.title += getRootNode().host.innerText || 1"><slot></slot></button>');
+        define("x-form", "<x-button><slot></slot></x-button>");</script>`),
+    );
+    for (const words of ["Save", "Send", "Pay"]) await agent.click(`button "${words}"`);
+    await assert.rejects(agent.click('button "Under"'), /it is covered by <i> "Cookies"/);
+    assert.match(await agent.text("snapshot"), /RootWebArea "SaveSend1"/);
+  });
+
   test("parallel calls on one tab each reach their own element", async (t) => {
     const agent = await newAgent(t);
     const names = ["Name", "Town", "Street"];

@@ -35,16 +35,28 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
   }
   const hitAt = (place?: Point) =>
     place ? element.getRootNode().elementFromPoint(place.x, place.y) : null;
+  /** As drawn: a component's button holds the words that the page gave to the component. */
+  function holds(found: PageNode) {
+    let part: PageNode | undefined = found;
+    while (part && part !== element) {
+      part = part.assignedSlot ?? part.parentElement ?? part.getRootNode().host;
+    }
+    if (part) return true;
+    // Such a text without an element of its own is reported as the component.
+    let { host } = element.getRootNode();
+    while (host && host !== found) host = host.getRootNode().host;
+    return host !== undefined;
+  }
   let place = placeToClick();
   let hit = hitAt(place);
   // It may be larger than the view, or lie under a header that stays in place.
-  if (!inner && (!hit || !element.contains(hit))) {
+  if (!inner && (!hit || !holds(hit))) {
     element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
     place = placeToClick();
     hit = hitAt(place);
   }
   if (!hit || !place) return null;
-  if (element.contains(hit)) return place;
+  if (holds(hit)) return place;
   // Many pages hide a checkbox, and draw its label as one.
   const labels = [...(element.labels ?? [])];
   const isHidden = hit.contains(element) || labels.some((label) => label.contains(hit));

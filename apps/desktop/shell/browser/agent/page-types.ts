@@ -6,6 +6,8 @@ export type PageNode = {
   nodeType: number;
   isConnected: boolean;
   parentElement: PageNode;
+  /** Where a component shows it. */
+  assignedSlot?: PageNode | null;
   localName: string;
   innerText?: string;
   isContentEditable: boolean;
@@ -48,8 +50,9 @@ export type PageOption = Pick<PageNode, "matches"> & {
   selected: boolean;
 };
 
-/** A document, or a shadow root. */
+/** A document, or a shadow root, which has a host. */
 export type PageDocument = {
+  host?: PageNode;
   activeElement: PageNode | null;
   scrollingElement: PageNode | null;
   documentElement: PageNode;
