@@ -8,9 +8,10 @@ import { isOnDriveAway } from "@ombrelay/foundation/files/drive-away";
 import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { mismatchOf, openWithoutFollowing } from "@ombrelay/foundation/files/opened-file";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
+import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
 import { unwritableIn } from "@ombrelay/foundation/files/writable-name";
-import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { ApiError } from "../http/errors.ts";
 
 /** Makes an open fail at a link; Windows has no such flag. */
@@ -45,6 +46,12 @@ const failedLook = (error: unknown) =>
     : new CannotLookAt(errorCodeOf(error), error);
 
 const isMissing = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(errorCodeOf(error) ?? "");
+
+/** For before the first look at a path. On a silent drive it fails, and holds no thread. */
+export const assertAnswers = (path: string, patienceMs?: number): Promise<void> =>
+  assertDriveAnswers(path, patienceMs).catch((cause) => {
+    throw new ApiError(409, "folder_busy", messageOf(cause), undefined, { cause });
+  });
 
 /** The real path, also of a file that doesn't exist yet: names that are missing stay as they are. */
 export async function strictRealPath(path: string): Promise<string> {

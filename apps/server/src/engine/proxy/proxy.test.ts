@@ -5,6 +5,7 @@ import { pipeline, Readable } from "node:stream";
 import { json, text } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
 import { brotliCompressSync, createGzip } from "node:zlib";
+import { silenceDrive } from "@ombrelay/foundation/testing/silent-drive";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { type ArtifactsPort, setArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import { createEngineInstances } from "../../core/engine-client/instances.ts";
@@ -16,6 +17,7 @@ import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { until } from "../../testing/until.ts";
 import { createPermissionAnswers } from "./permission-answers.ts";
 import { parseWorkspaceMount, parseWorkspaceOpencodeMount, proxyOpencodeRequest } from "./proxy.ts";
+import { createWaitingMessages } from "./waiting-messages.ts";
 
 /** A listener that forwards everything to the engine at `baseUrl`, and what it noted of the call. */
 async function startProxy(
@@ -71,6 +73,28 @@ test("What a window asks of every project reaches the engine only where somethin
   assert.deepEqual([atRest, engine.asked], [[{}, [], []], []]);
   await ask("/mcp");
   assert.deepEqual(await ask("/session/status"), status);
+});
+
+test("Work in a project on a silent drive is refused before the engine hangs on it", async (t) => {
+  const engine = await startRecordingEngine(t, { "GET /global/health": {} });
+  const engineInstances = createEngineInstances();
+  engineInstances.begin(engine.baseUrl, "/elsewhere");
+  const { address, workspace } = await startProxy(t, engine.baseUrl, { engineInstances });
+  const reloads = { readCurrentSettings: async () => assert.fail("asked about the folder") };
+  const { hold } = createWaitingMessages({ config: {} as ServerConfig, reloads });
+
+  using _ = silenceDrive(workspace.path);
+  const send = async () => assert.fail("sent");
+  const [newChat, health] = await Promise.all([
+    fetch(`${address}/session`, { method: "POST", body: "{}" }),
+    fetch(`${address}/global/health`),
+    assert.rejects(hold({ workspace, chat: "ses_1" }, send), /50% off doesn't answer\. Try again/),
+  ]);
+  assert.deepEqual(
+    [newChat.status, await newChat.text(), health.status],
+    [409, "folder_busy", 200],
+  );
+  assert.equal(engine.asked.length, 1);
 });
 
 test("The engine is told its own credentials and the folder, and nothing of who asks", async (t) => {

@@ -44,6 +44,7 @@ import {
 import { holdMovedChatUndo, revertedSessionOf } from "./moved-chat-undo.ts";
 import type { PermissionAnswers } from "./permission-answers.ts";
 import { engineFailureType, engineRouteOf, readEngineError } from "./route-labels.ts";
+import { assertEngineCanWorkIn } from "./waiting-messages.ts";
 import { withoutPlenvoFileParts } from "./withheld-files.ts";
 
 /** A workspace named by a request's path, and the rest of the path as sent. */
@@ -117,6 +118,9 @@ export async function proxyOpencodeRequest({
   const atRest = answerAtRest(method, segments);
   const isUsed = (one?: string) => config.engineInstances.has({ ...workspace, directory: one });
   if (atRest && !folders.some(isUsed)) return sanitizeProxyResponse(jsonResponse(atRest));
+  for (const one of folders) {
+    if (one && !isUsed(one) && segments[0] !== "global") await assertEngineCanWorkIn(one);
+  }
   let body = method === "GET" || method === "HEAD" ? undefined : await bodyOf(request);
   if (body && setsSessionPermission(method, proxyPath, body) && !isMemberRequest(request)) {
     const message = "Only the desktop's own window can set what a chat is allowed to do.";

@@ -2,8 +2,6 @@
 import { realpath, stat } from "node:fs/promises";
 import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
-import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
-import { messageOf } from "@ombrelay/foundation/values/errors";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
 import { extraFoldersOf } from "../../core/added-folders/project-folders.ts";
 import {
@@ -16,16 +14,13 @@ import {
 } from "../../core/artifacts/targets.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
-import { ApiError } from "../../core/http/errors.ts";
-import { isInsideFolder, missingMessage } from "../../core/real-paths/real-paths.ts";
+import { assertAnswers, isInsideFolder, missingMessage } from "../../core/real-paths/real-paths.ts";
 import { canonicalRelativePath } from "../../core/state/published-artifacts.ts";
 import { artifactError, notFoundError } from "./failures.ts";
 
-/** The named path as the disk spells it. A silent drive fails this first look at it, and holds no thread. */
+/** The named path as the disk spells it. */
 export async function namedPath(path: string): Promise<string> {
-  await assertDriveAnswers(path).catch((cause) => {
-    throw new ApiError(409, "folder_busy", messageOf(cause), undefined, { cause });
-  });
+  await assertAnswers(path);
   return await pathOnDisk(path);
 }
 
