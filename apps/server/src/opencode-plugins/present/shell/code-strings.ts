@@ -32,22 +32,34 @@ export const stringsIn = (code: string): string[] =>
   readPython(code.replace(TEXT_CALL, "")).strings;
 
 const COMMENT_OR_STRING =
-  /#[^\n]*|([rbuf]{0,2})(?:('''|""")((?:\\[\s\S]|(?!\2)[^\\])*)(?:\2|\\?$)|(['"`])((?:\\[\s\S]|(?!\4)[^\\\n])*)(?:\4|(?=\n)|\\?$))/gi;
+  /(?<!\$)#[^\n]*|\/\/(?<=(?:^|\n)[ \t]*\/\/)[^\n]*|([rbuf]{0,2})(?:('''|""")((?:\\[\s\S]|(?!\2)[^\\])*)(?:\2|\\?$)|(['"`])((?:\\[\s\S]|(?!\4)[^\\\n])*)(?:\4|(?=\n)|\\?$))/gi;
+
+/** A triple-quoted string behind this is no argument, and only describes the code. */
+const BEGINS_STATEMENT = /(?:^|[^(,[=\\\s])\s*\n[ \t]*$/;
 
 /** The texts of the code's strings, and the rest of it with an empty string in place of each. */
 export function readPython(code: string): { strings: string[]; rest: string } {
   const strings: string[] = [];
   const rest = code.replace(
     COMMENT_OR_STRING,
-    (whole, prefix = "", _long, longBody, _short, shortBody) => {
+    (whole, prefix = "", _long, longBody, _short, shortBody, at: number) => {
       const body: string | undefined = longBody ?? shortBody;
       if (body === undefined) return whole; // a comment may hold a path too
-      strings.push(/r/i.test(prefix) ? body : unescapePython(body));
+      const isDocstring =
+        longBody !== undefined &&
+        BEGINS_STATEMENT.test(`\n${code.slice(Math.max(0, at - 100), at)}`);
+      if (!isDocstring) strings.push(/r/i.test(prefix) ? body : unescapePython(body));
       return "''";
     },
   );
   return { strings, rest };
 }
+
+/** The code with "_" for the letters of its comments and prose, each in its place. */
+export const withoutProse = (code: string): string =>
+  code.replace(COMMENT_OR_STRING, (whole) =>
+    /\s/.test(whole) ? whole.replace(/[^'"`]/g, "_") : whole,
+  );
 
 const ESCAPE =
   /\\(?:x([\dA-Fa-f]{2})|u([\dA-Fa-f]{4})|U([\dA-Fa-f]{8})|([0-7]{1,3})|([\\'"abfnrtv\n]))/g;
@@ -56,10 +68,10 @@ const LETTERS = new Map(
   [..."abfnrtv\n"].map((letter, at) => [letter, "\x07\b\f\n\r\t\v"[at] ?? ""]),
 );
 
-/** Decodes the text's escape sequences. Unknown ones stay as written. */
+/** Decodes the text's escape sequences. Unknown ones stay as written, and NUL, which no path can hold. */
 export const unescapePython = (text: string): string =>
   text.replace(ESCAPE, (whole, x, u, U, octal, letter) => {
     if (letter !== undefined) return LETTERS.get(letter) ?? letter;
     const code = octal ? Number.parseInt(octal, 8) : Number.parseInt(x ?? u ?? U, 16);
-    return code > 0x10ffff ? whole : String.fromCodePoint(code);
+    return code === 0 || code > 0x10ffff ? whole : String.fromCodePoint(code);
   });

@@ -1,6 +1,6 @@
 // What the code does that a command gives an interpreter. Code rarely names the path in the call itself,
 // so for what it deletes or moves away, variables are followed back to the strings they are made of.
-import { readPython, stringsIn } from "./code-strings.ts";
+import { readPython, stringsIn, withoutProse } from "./code-strings.ts";
 import { piecesOf } from "./named-paths.ts";
 import { TEMPORARY_FILE } from "./values.ts";
 import { UNKNOWN } from "./words.ts";
@@ -82,7 +82,7 @@ const ARGUMENT = /^(?:"[^"\n]*"|'[^'\n]*'|[^(),'"]|\((?:[^()]|\((?:[^()]|\([^()]
 const MOST_READ = 400;
 
 function stringsGivenTo(functions: RegExp, code: string): string[] | undefined {
-  const given = [...code.matchAll(functions)].map(({ 0: name, index }) => {
+  const given = [...withoutProse(code).matchAll(functions)].map(({ 0: name, index }) => {
     // What a file is renamed to is not taken away.
     if (!name.startsWith(".")) {
       const end = index + name.length;
