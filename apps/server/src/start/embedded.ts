@@ -1,6 +1,5 @@
 // The server as part of the desktop's own process.
 import { optionalStep } from "@ombrelay/foundation/async/optional-step";
-import type { TelemetryLevel } from "@ombrelay/telemetry";
 import { engineServerUrl } from "../agent/environment/engine-environment.ts";
 import { cleanOrgSkillCopiesAtStart } from "../agent/skills/org-copies/upkeep.ts";
 import type { CliOptions, ServerConfig } from "../core/config/server-config.ts";
@@ -54,27 +53,13 @@ export type EmbeddedServerOptions = Omit<CliOptions, "help" | "version" | "verbo
     manageOpencode?: boolean;
   };
 
-export type EmbeddedServerHandle = {
-  port: number;
+export type EmbeddedServerHandle = Omit<ServerHandle, "stopScheduledTasks"> & {
   url: string;
   /** Names the engine that runs now, also after a restart. */
   config: ServerConfig;
   managedOpencode: { readonly pid: number | null; isAlive(): boolean } | null;
   /** What was run as the first engine. */
   managedOpencodeExecution: ManagedOpencodeServer["execution"] | null;
-  wakeScheduledTasks(): Promise<void>;
-  /** Call it with whoever has signed in, and once after each start. */
-  memberSignedIn(memberId: string): Promise<void>;
-  /**
-   * Call it when the member's sign-in has ended, or another member's has replaced it. `hasLapsed`
-   * says that the sign-in ended by itself.
-   */
-  memberLeft(leaving?: { hasLapsed: boolean }): Promise<void>;
-  /** Call it when the member may have chosen another organisation. */
-  organisationChanged(): Promise<void>;
-  /** Null until the stored level has been read: a default must not override the member's "off". */
-  telemetryLevel(): TelemetryLevel | null;
-  stop(): Promise<void>;
 };
 
 /** A start that fails leaves nothing running. */
