@@ -57,7 +57,6 @@ export const sessionStatusSchema = z.discriminatedUnion("type", [
 const sessionStatuses = z.record(z.string(), sessionStatusSchema);
 
 export type Session = z.infer<typeof session>;
-export type SessionMessage = z.infer<typeof message>;
 export type SessionTodo = z.infer<typeof todo>;
 export type SessionStatus = z.infer<typeof sessionStatusSchema>;
 export type SessionSnapshot = { session: Session; todos: SessionTodo[]; status: SessionStatus };
