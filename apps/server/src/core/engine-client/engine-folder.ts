@@ -1,5 +1,6 @@
 // Which folder a workspace's engine works in, and how it is written.
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
+import { assertAnswers } from "../real-paths/real-paths.ts";
 
 /**
  * The folder that every engine call of a workspace names; undefined for a remote workspace without
@@ -25,6 +26,16 @@ export function normalizeOpencodeDirectory(
   if (platform !== "win32") return folder;
   return folder.replace(/^\\\\\?\\/, "").replace(/^\/\/\?\//, "");
 }
+
+/** A share that wasn't used for a while is connected again first, and a disk that slept starts. */
+const WAKING_MS = 5000;
+
+/**
+ * Call it before the engine begins to work in a folder. Our plugins there look at the chat's folder
+ * synchronously, so on a silent drive the agent would hang in every project.
+ */
+export const assertEngineCanWorkIn = (folder: string): Promise<void> =>
+  assertAnswers(folder, WAKING_MS);
 
 /** An engine's body as a value: parsed when it is JSON, else its text; none when blank. */
 export function parseOpencodeErrorBody(text: string): unknown {

@@ -6,12 +6,13 @@ import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
 import type { ManagedEngineState, ServerConfig } from "../../core/config/server-config.ts";
-import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import {
   engineAddress,
   resolveWorkspaceOpencodeConnection,
 } from "../../core/engine-client/addresses.ts";
 import {
+  assertEngineCanWorkIn,
   parseOpencodeErrorBody,
   resolveOpencodeDirectory,
 } from "../../core/engine-client/engine-folder.ts";
@@ -75,6 +76,8 @@ async function reloadOnce(
   // check.
   const isManaged = runsManagedEngine(config) && baseUrl === config.opencodeBaseUrl;
   if (isManaged) refuseUnlessRunning(config.managedEngineState?.());
+  // The check of what was loaded has the engine build the project's instance anew.
+  if (isProject(workspace)) await assertEngineCanWorkIn(workspace.path);
   const held = isManaged ? config.managedEngine?.() : undefined;
   const state = activeEngineMcpServerState(config) ?? null;
   if (state) invalidateEngineMcpWorkspace(state, workspace.id);

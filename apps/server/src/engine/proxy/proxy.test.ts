@@ -15,6 +15,7 @@ import { serve } from "../../core/http/listener.ts";
 import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { until } from "../../testing/until.ts";
+import { createEngineReload } from "../hosting/reload.ts";
 import { createPermissionAnswers } from "./permission-answers.ts";
 import { parseWorkspaceMount, parseWorkspaceOpencodeMount, proxyOpencodeRequest } from "./proxy.ts";
 import { createWaitingMessages } from "./waiting-messages.ts";
@@ -81,14 +82,17 @@ test("Work in a project on a silent drive is refused before the engine hangs on 
   engineInstances.begin(engine.baseUrl, "/elsewhere");
   const { address, workspace } = await startProxy(t, engine.baseUrl, { engineInstances });
   const reloads = { readCurrentSettings: async () => assert.fail("asked about the folder") };
-  const { hold } = createWaitingMessages({ config: {} as ServerConfig, reloads });
+  const config = { workspaces: [workspace] } as unknown as ServerConfig;
+  const { hold } = createWaitingMessages({ config, reloads });
+  const silence = /50% off doesn't answer\. Try again/;
 
   using _ = silenceDrive(workspace.path);
   const send = async () => assert.fail("sent");
   const [newChat, health] = await Promise.all([
     fetch(`${address}/session`, { method: "POST", body: "{}" }),
     fetch(`${address}/global/health`),
-    assert.rejects(hold({ workspace, chat: "ses_1" }, send), /50% off doesn't answer\. Try again/),
+    assert.rejects(hold({ workspace, chat: "ses_1" }, send), silence),
+    assert.rejects(createEngineReload(config)(workspace), silence),
   ]);
   assert.deepEqual(
     [newChat.status, await newChat.text(), health.status],

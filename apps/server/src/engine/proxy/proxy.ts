@@ -15,7 +15,10 @@ import {
 import { aboutSilence } from "../../core/engine-client/advice.ts";
 import { mayChangeChats } from "../../core/engine-client/chat-writes.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
-import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
+import {
+  assertEngineCanWorkIn,
+  resolveOpencodeDirectory,
+} from "../../core/engine-client/engine-folder.ts";
 import { isEventStream } from "../../core/engine-client/event-stream.ts";
 import { exchange, handOver } from "../../core/engine-client/exchange.ts";
 import {
@@ -44,7 +47,6 @@ import {
 import { holdMovedChatUndo, revertedSessionOf } from "./moved-chat-undo.ts";
 import type { PermissionAnswers } from "./permission-answers.ts";
 import { engineFailureType, engineRouteOf, readEngineError } from "./route-labels.ts";
-import { assertEngineCanWorkIn } from "./waiting-messages.ts";
 import { withoutPlenvoFileParts } from "./withheld-files.ts";
 
 /** A workspace named by a request's path, and the rest of the path as sent. */

@@ -3,22 +3,12 @@
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { assertEngineCanWorkIn } from "../../core/engine-client/engine-folder.ts";
 import { engineStateAfterRestart } from "../../core/engine-client/restarts.ts";
 import { ApiError } from "../../core/http/errors.ts";
-import { assertAnswers } from "../../core/real-paths/real-paths.ts";
 import type { ProjectReloads } from "../hosting/project-reloads.ts";
 
 type Needs = { config: ServerConfig; reloads: Pick<ProjectReloads, "readCurrentSettings"> };
-
-/** A share that wasn't used for a while is connected again first, and a disk that slept starts. */
-const WAKING_MS = 5000;
-
-/**
- * Call it before the engine begins to work in a folder. Our plugins there look at the chat's folder
- * synchronously, so on a silent drive the agent would hang in every project.
- */
-export const assertEngineCanWorkIn = (folder: string): Promise<void> =>
-  assertAnswers(folder, WAKING_MS);
 
 /** The first message of a new chat has no chat yet. */
 type Message = { workspaceId: string; chat: string | undefined };
