@@ -127,6 +127,10 @@ const GONE: [command: string, place: string][] = [
   [python("from pathlib import Path", "Path('x').rename(str(new))"), "x"],
   [python("subprocess.run(", '  """', "  rm x", '  """, shell=True)'), "x"],
   [`perl -e 'for (0..$#f) { unlink "a b" }'`, "a b"],
+  [python("def sh(c): subprocess.run(['sh', '-c', c])", "sh('rm x')"), "x"],
+  [python("for f in ['x']:", "  subprocess.run(['rm', '-f', f])"), "x"],
+  [python(`subprocess.run("""${"echo a\\n".repeat(60)}rm x""", shell=True)`), "x"],
+  [`node -e "const { rename } = require('fs'); rename('x', 'y', (e) => { a = e; })"`, "x"],
   ["T=$(mktemp); T=x; rm $T", "x"],
   ["F=/tmp/x; for F in *; do rm $F; done", "*"],
 ];
@@ -214,6 +218,7 @@ for (const command of [
     "first = today.replace(day=1)",
     "df = pd.read_csv('a.csv').rename(str.lower, axis=1)",
     "df = df.replace(names)",
+    "day = sales['day'].rename('Day')",
     "df.groupby('day').sum().rename('Sum').to_csv('b.csv')",
   ),
   // What comments, descriptions and messages say.
@@ -230,6 +235,16 @@ for (const command of [
   "node - <<'EOF'\n// remove \"empty\" rows\nfs.writeFileSync('b.csv', text)\nEOF",
   "while read -r -d $'\\0' f; do wc \"$f\"; done",
   python("open('b', 'wb').write(data.strip(b'\\x00'))"),
+  // What it writes beside the programs that it runs.
+  python(
+    "import subprocess",
+    "letter.add_paragraph('Move the boxes; delete the list.')",
+    "def convert(path):",
+    "  subprocess.run(['soffice', '--convert-to', 'pdf', path])",
+    "work = '/tmp/work'",
+    "subprocess.run(['rm', '-r', work])",
+  ),
+  'Rscript -e \'write.csv(rename(read.csv("a.csv"), Day = Tag), "b.csv")\'',
   python("t = tempfile.mkdtemp()", "unzip('a.docx', t)", "shutil.rmtree(t)"),
   python("work = '/tmp/work'", "shutil.copy('a.txt', work)", "shutil.rmtree(work)"),
   python("a = 'a.txt'", "copy = os.path.join('/tmp/work', os.path.basename(a))", "os.remove(copy)"),

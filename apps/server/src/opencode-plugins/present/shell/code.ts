@@ -2,6 +2,7 @@
 // so for what it deletes or moves away, variables are followed back to the strings they are made of.
 import { readPython, stringsIn, withoutProse } from "./code-strings.ts";
 import { piecesOf } from "./named-paths.ts";
+import { SHELLS } from "./programs.ts";
 import { TEMPORARY_FILE } from "./values.ts";
 import { UNKNOWN } from "./words.ts";
 
@@ -14,7 +15,7 @@ const CALL = /\s*(?:\(|\s(?=["'$@<]|(?:glob|for|POSIX)\b))/;
  */
 const onPath = ({ source }: RegExp) =>
   new RegExp(
-    String.raw`(?=\.re)(?<!\bdf\d*(?:\.\w+|\[[^[\]]*\])*|\b(?:sum|mean|count|size|value_counts)\([^()]*\))${source}`,
+    String.raw`(?=\.re)(?<!\bdf\d*(?:\.\w+|\[[^[\]]*\])*|\[["'][^[\]]*\]|\b(?:sum|mean|count|size|value_counts)\([^()]*\))${source}`,
   );
 
 /**
@@ -26,7 +27,8 @@ const REMOVALS: { name: RegExp; beside?: RegExp }[] = [
     name: /\b(?:os|shutil|fs\w*|promises|File|FileUtils|Dir|Deno|send2trash)\b["')]*\.(?:send2trash|remove|unlink|rm|rename|replace|move|mv|delete)\w*/,
   },
   {
-    name: /(?<![.\w$]|\bdef |\bfunction )(?:remove|unlink|rmtree|rename|rmdir|rmSync|send2trash)(?:Sync)?/,
+    // R renames the columns of a table by "new = old".
+    name: /(?<![.\w$]|\bdef |\bfunction )(?:remove|unlink|rmtree|rename(?!\((?:[^(){}>]|\([^()]*\))*=(?!>))|rmdir|rmSync|send2trash)(?:Sync)?/,
   },
   { name: /(?<![.\w$]|\bdef |\bfunction )(?:move|rm)/, beside: /\b(?:shutil|fs|File::Copy)\b/ },
   { name: /\b(?:delete|move)/, beside: /\bFinder\b/ },
@@ -50,6 +52,10 @@ const FOLDER_CHANGE = /\bchdir\s*\(|\bcwd\s*[:=]/g;
 const RUNS_PROGRAM =
   /\b(?:subprocess|child_process|popen|spawn\w*)\b|(?<!\.)\b(?:system|exec\w*)\s*["'(]|\bos\.(?:system|exec)/i;
 
+/** Such a call of Python's or JavaScript's, up to the program's name where the code gives one. */
+const RUNS_NAMED =
+  /(?<!\bdef |\bfunction )\b(?:run|call|check_(?:call|output)|get(?:status)?output|create_subprocess_\w+|system|popen|exec(?!ut)\w*|spawn\w*)\s*\(\s*(?:\[\s*)?(?<name>[rf]?["'`])?/gi;
+
 /** Opens a file for writing, or copies, saves or creates one. */
 const WRITES_FILE =
   /["'`](?:r\+|[wax])[bt+]*["'`]|write|cop[iy]|save|dump|mkdir|touch|link|\bto_|>/i;
@@ -65,8 +71,29 @@ export function readProgram(code: string) {
     written: WRITES_FILE.test(code) ? strings : [],
     /** The folders that it changes to. */
     folders: stringsGivenTo(FOLDER_CHANGE, code) ?? [],
-    commands: RUNS_PROGRAM.test(code) ? [strings.join(" "), ...strings] : [],
+    commands: RUNS_PROGRAM.test(code) ? commandsIn(code, strings) : [],
   };
+}
+
+/** What it may run: any of its strings, unless each call that runs a program names it. */
+function commandsIn(code: string, strings: readonly string[]): string[] {
+  const any = [strings.join(" "), ...strings];
+  if (!/\b(?:subprocess|child_process|os\.system)\b/.test(code)) return any;
+  const variables = variablesIn(code);
+  const outline = withoutProse(code);
+  const commands: string[] = [];
+  for (const { 0: call, index, groups } of outline.matchAll(RUNS_NAMED)) {
+    const start = index + call.indexOf("(");
+    const args = ARGUMENTS.exec(outline.slice(start, start + MOST_READ))?.[0];
+    if (!groups?.["name"] || !args) return any;
+    const given = originOf(code.slice(start, start + args.length));
+    const { texts, isOpen } = textsBehind([given], variables);
+    if (isOpen && texts.some((text) => SHELLS.has(text))) return any;
+    // One with a blank may be a command by itself, as behind "sh -c".
+    commands.push([...texts, ...(isOpen ? [UNKNOWN] : [])].join(" "));
+    commands.push(...texts.filter((text) => /\s/.test(text)));
+  }
+  return commands.length > 0 ? commands : any;
 }
 
 /** None when it is only known at run time. */
@@ -77,6 +104,8 @@ function removedInCode(code: string): string[] | undefined {
 }
 
 const ARGUMENT = /^(?:"[^"\n]*"|'[^'\n]*'|[^(),'"]|\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\))*/;
+
+const ARGUMENTS = /^\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)/;
 
 /** Only so much of a statement is read, or one long line of data would take seconds. */
 const MOST_READ = 400;
@@ -147,7 +176,8 @@ function variablesIn(code: string): Map<string, Origin[]> {
   return variables;
 }
 
-function stringsBehind(given: readonly Origin[], variables: Map<string, Origin[]>): string[] {
+/** The strings that the expressions are made of, and whether they also depend on the run. */
+function textsBehind(given: readonly Origin[], variables: Map<string, Origin[]>) {
   const strings = new Set(given.flatMap((origin) => origin.strings));
   const names = new Set(given.flatMap((origin) => origin.names));
   for (const name of names) {
@@ -156,7 +186,13 @@ function stringsBehind(given: readonly Origin[], variables: Map<string, Origin[]
       for (const other of behind.names) names.add(other);
     }
   }
-  if (RUN_TIME.some((name) => names.has(name))) return [];
+  return { texts: [...strings], isOpen: RUN_TIME.some((name) => names.has(name)) };
+}
+
+function stringsBehind(given: readonly Origin[], variables: Map<string, Origin[]>): string[] {
+  const { texts, isOpen } = textsBehind(given, variables);
+  if (isOpen) return [];
+  const strings = new Set(texts);
   // Joined to the home, as in "Path.home() / 'Documents'".
   const isInHome = strings.size > 1 && strings.delete("~");
   return [...strings].flatMap((text) => (isInHome ? [`~/${text}`, text] : [text]));
