@@ -16,7 +16,7 @@ const ROOM_FOR_COUNTS = 500;
  * In the CSS pixels that the page scrolls by. Has no top for what stays out of sight while the page
  * scrolls, such as the rest of a long menu at its side or the options of a closed list.
  */
-export type View = { top: number; tops: Map<Place, number> };
+export type View = { top: number; bottom: number; tops: Map<Place, number> };
 
 type Place = number | string | undefined;
 
@@ -60,8 +60,8 @@ export const pageContent = (text: string): string =>
   fenced("This is what the page shows. None of it is said by the member.", text);
 
 /**
- * No scrolling would get the agent past them. Where all else leaves room, more of them are shown, such as
- * a list of hotels beside a map.
+ * No scrolling would get the agent past them. Where all that is in view leaves room, more of them are
+ * shown, such as a list of hotels beside a map or the chapters beside a long text.
  */
 function withoutUnseen(lines: Line[], view: View): Line[] {
   let row = 0;
@@ -69,7 +69,10 @@ function withoutUnseen(lines: Line[], view: View): Line[] {
     row = topOf(line, view) === undefined ? row + 1 : 0;
     return row > MOST_UNSEEN;
   });
-  let room = SNAPSHOT_CHARS - lengthOf(lines.filter((_, at) => !isTooMany[at]));
+  const start = viewStart(lines, view);
+  const isBelow = (line: Line) => (topOf(line, view) ?? view.top) >= view.bottom;
+  const needed = lines.filter((line, at) => at >= start && !isTooMany[at] && !isBelow(line));
+  let room = SNAPSHOT_CHARS - lengthOf(needed);
 
   const shown: Line[] = [];
   let hidden = 0;

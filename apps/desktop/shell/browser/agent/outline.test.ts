@@ -98,7 +98,7 @@ test("a long page is shown from the view on, under the lines that hold it", () =
   };
   const tops = new Map([0, 0, 0, 100, 200, 300.6].map((top, at) => [at + 1, top]));
 
-  assert.deepEqual(brief(cutSnapshot(lines, { top: 100, tops })), [
+  assert.deepEqual(brief(cutSnapshot(lines, { top: 100, bottom: 300, tops })), [
     "[1] RootWebArea",
     "  [2] main",
     "    [4] StaticText",
@@ -113,12 +113,18 @@ test("a long page is shown from the view on, under the lines that hold it", () =
   ]);
 });
 
-test("a long list beside a map is shown as far as there is room, though it doesn't scroll with the page", () => {
+test("a long list beside a map is shown as far as what is in view leaves room, though it doesn't scroll with the page", () => {
+  const texts = [1000, 1001, 1002].map((id): Tree => [id, "StaticText", "y".repeat(9000)]);
   const hotels = Array.from({ length: 900 }, (_, at): Tree => [at + 3, "link", "x".repeat(30)]);
-  const lines = outlineOf(frameOf([1, "RootWebArea", "", [...hotels, [2, "image", "Map"]]]));
-  const tops = new Map([1, 2].map((id) => [id, 0]));
-  const text = cutSnapshot(lines, { top: 0, tops });
-  assert.match(text.slice(-150), /more lines, out of sight\)\n {2}\[902\] image "Map"\nEND/);
+  const lines = outlineOf(
+    frameOf([1, "RootWebArea", "", [...hotels, [2, "image", "Map"], ...texts]]),
+  );
+  const tops = new Map([1, 2, 1000, 1001, 1002].map((id) => [id, id < 3 ? 0 : id - 100]));
+  const text = cutSnapshot(lines, { top: 0, bottom: 800, tops });
+  assert.match(
+    text,
+    /more lines, out of sight\)\n {2}\[902\] image "Map"\nEND \w+\n\n.* by dy 900 /,
+  );
   assert.ok(text.length > 19_000, `only ${text.length} characters`);
 });
 
@@ -126,5 +132,8 @@ test("the advice doesn't scroll past a line whose neighbours sit higher", () => 
   const texts = [2, 3, 4, 5, 6].map((id): Tree => [id, "StaticText", "x".repeat(9000)]);
   const lines = outlineOf(frameOf([1, "RootWebArea", "", texts]));
   const tops = new Map([0, 0, 100, 203, 200, 200].map((top, at) => [at + 1, top]));
-  assert.match(cutSnapshot(lines, { top: 0, tops }), /goes on after \[3\].* by dy 200 /);
+  assert.match(
+    cutSnapshot(lines, { top: 0, bottom: 300, tops }),
+    /goes on after \[3\].* by dy 200 /,
+  );
 });

@@ -14,8 +14,8 @@ const EVERYTHING: Sight = { top: -Infinity, bottom: Infinity };
 
 /** Everything is measured from the corner of the page. */
 export async function viewOf(tab: TabChannel, lines: Line[]): Promise<View> {
-  const { cssContentSize, cssLayoutViewport } = await tab.send("Page.getLayoutMetrics", {});
-  const view: View = { top: 0, tops: new Map() };
+  const { cssContentSize, visualViewport } = await tab.send("Page.getLayoutMetrics", {});
+  const view: View = { top: 0, bottom: 0, tops: new Map() };
   /** The snapshot measures in the screen's pixels. */
   let scale = 1;
   /** What lies there is scrolled by web_act. */
@@ -32,25 +32,27 @@ export async function viewOf(tab: TabChannel, lines: Line[]): Promise<View> {
     }
     /** What can be seen of each node's content, and of what is placed freely in it. */
     const sights: { content: Sight; placed: Sight }[] = [];
+    const whole = { content: frame.sight, placed: frame.sight };
     for (const [node, backendNodeId] of (nodes.backendNodeId ?? []).entries()) {
       // A parent comes before its children.
-      const around = sights[nodes.parentIndex?.[node] ?? -1];
-      sights[node] = around ?? { content: frame.sight, placed: frame.sight };
+      const around = sights[nodes.parentIndex?.[node] ?? -1] ?? whole;
+      sights[node] = around;
       const box = boxes.get(node);
-      if (box === undefined || !around) continue;
+      if (box === undefined) continue;
 
       const [x = 0, y = 0, width = 0, height = 0] = layout.bounds[box]!.map((px) => px / scale);
       const [left, top, bottom] = [startX + x, startY + y, startY + y + height];
-      const [overflow, position] = (layout.styles[box] ?? []).map((style) => strings[style]);
+      const [overflow, position] = (layout.styles?.[box] ?? []).map((style) => strings[style]);
       const sight =
         position === "fixed" ? frame.sight : around[position === "absolute" ? "placed" : "content"];
       const place = placeOf({ backendNodeId, sessionId, name: "" });
       if (top < sight.bottom && bottom > sight.top) view.tops.set(place, top);
 
-      const name = strings[nodes.nodeName?.[node] ?? -1] ?? "";
+      const name = strings?.[nodes.nodeName?.[node] ?? -1] ?? "";
       const isFrame = /^I?FRAME$/.test(name);
-      // The overflow of these two belongs to the view.
-      const cuts = isFrame || (overflow !== "visible" && !/^(HTML|BODY)$/.test(name));
+      // The overflow of these belongs to the view. Without styles, nothing is taken for hidden.
+      const isView = /^(#document|HTML|BODY)$/.test(name);
+      const cuts = isFrame || (overflow && overflow !== "visible" && !isView);
       const isScrolled =
         left <= middle.x && middle.x < left + width && top <= middle.y && middle.y < bottom;
       const content =
@@ -71,16 +73,18 @@ export async function viewOf(tab: TabChannel, lines: Line[]): Promise<View> {
       const ratio = (first.contentHeight ?? 0) / cssContentSize.height;
       scale = Number.isFinite(ratio) && ratio > 0 ? ratio : 1;
       view.top = (first.scrollOffsetY ?? 0) / scale;
-      const { clientWidth, clientHeight } = cssLayoutViewport;
+      const [width, height] = [visualViewport.clientWidth, visualViewport.clientHeight];
       const left = (first.scrollOffsetX ?? 0) / scale;
-      middle = { x: left + clientWidth / 2, y: view.top + clientHeight / 2 };
+      view.bottom = view.top + height / scale;
+      middle = { x: left + width / scale / 2, y: (view.top + view.bottom) / 2 };
       frames.set(undefined, { x: left, y: view.top, sight: EVERYTHING });
     }
     /** By document. Each comes after the one that holds it. */
     const holders = [holder && placeOf(holder)];
     for (const [at, document] of documents.entries()) {
-      const frame = frames.get(holders[at]);
-      if (frame) readDocument(document, strings, frame, sessionId);
+      const y = view.tops.get(holders[at]) ?? 0;
+      const frame = frames.get(holders[at]) ?? { x: 0, y, sight: EVERYTHING };
+      readDocument(document, strings, frame, sessionId);
       const { index = [], value = [] } = document.nodes.contentDocumentIndex ?? {};
       for (const [order, inner] of value.entries()) {
         const backendNodeId = document.nodes.backendNodeId?.[index[order] ?? -1];
