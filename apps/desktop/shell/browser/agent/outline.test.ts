@@ -89,6 +89,37 @@ test("the outline tells whether a box is ticked, and what else is chosen, open o
   }
 });
 
+test("an icon font's button is named by its tooltip", () => {
+  const tooltip = (value: string) => ({ description: { value } });
+  const icon = (id: number): Tree => [id, "StaticText", "\uf1f8"];
+  const page = frameOf([
+    1,
+    "RootWebArea",
+    "",
+    [
+      [2, "link", "\uf1f8", [icon(3)], tooltip("Delete")],
+      [4, "button", "\uf02f F4", [], tooltip("Print")],
+      [5, "button", "\uf1f8 Delete", [], tooltip("Delete this row")],
+      [6, "generic", "", [[7, "none", "", [icon(8)]]], tooltip("Remove")],
+      [9, "dialog", "", [[10, "button", "\uf00d"]], tooltip("It can't be undone")],
+      [11, "link", "May", [], tooltip("31 May")],
+    ],
+  ]);
+  assert.deepEqual(
+    outlineOf(page).map(({ text }) => text.trim()),
+    [
+      "[1] RootWebArea",
+      '[2] link "Delete"',
+      '[3] button "Print F4"',
+      '[4] button "Delete this row"',
+      '[5] StaticText "Remove"',
+      "[6] dialog",
+      String.raw`[7] button "\u{f00d}"`,
+      '[8] link "May"',
+    ],
+  );
+});
+
 test("a long page is shown from the view on, under the lines that hold it", () => {
   const texts = [3, 4, 5, 6].map((id): Tree => [id, "StaticText", "x".repeat(9000)]);
   const lines = outlineOf(frameOf([1, "RootWebArea", "", [[2, "main", "", texts]]]));

@@ -47,11 +47,21 @@ export function outlineOf(page: Frame): Line[] {
 
     /**
      * `said` holds the name and the value of the nearest element above that has one; null inside a
-     * label that names a field.
+     * label that names a field. `tooltipAbove` is that of the wrappers around the node, or of the
+     * element around its text.
      */
-    function visit(node: AXNode | undefined, depth: number, said: string[] | null) {
+    function visit(
+      node: AXNode | undefined,
+      depth: number,
+      said: string[] | null,
+      tooltipAbove = "",
+    ) {
       if (!node) return;
-      const [role, name] = [textOf(node.role), textOf(node.name)];
+      const role = textOf(node.role);
+      const isWrapper = node.ignored || WRAPPER_ROLES.has(role);
+      const hasTooltipAbove = isWrapper || TEXT_ROLES.has(role);
+      const tooltip = textOf(node.description) || (hasTooltipAbove ? tooltipAbove : "");
+      const name = withIconsNamed(textOf(node.name), tooltip);
       const value = shortened(textOf(node.value), LONGEST_VALUE);
       const { backendDOMNodeId: backendNodeId } = node;
       const words = name.trim();
@@ -60,7 +70,6 @@ export function outlineOf(page: Frame): Line[] {
 
       // Such a label's words show as the name of its field.
       const isNamingLabel = role === "LabelText" && namingLabels.has(backendNodeId);
-      const isWrapper = node.ignored || WRAPPER_ROLES.has(role);
       const isShown = !isNamingLabel && (name !== "" || value !== "" || !isWrapper);
       if (isShown) {
         const [title, content] = [shownName(withoutLayoutMarks(name)), shownName(value)];
@@ -75,7 +84,7 @@ export function outlineOf(page: Frame): Line[] {
       const saidBelow = isNamingLabel ? null : saysSomething ? [words, value.trim()] : said;
       const embedded = frames.get(node);
       if (embedded) walkFrame(embedded, below, { backendNodeId, name, sessionId, holder });
-      for (const id of node.childIds ?? []) visit(byId.get(id), below, saidBelow);
+      for (const id of node.childIds ?? []) visit(byId.get(id), below, saidBelow, tooltip);
     }
     visit(axNodes[0], rootDepth, []);
   }
@@ -85,6 +94,13 @@ export function outlineOf(page: Frame): Line[] {
 }
 
 const textOf = (field?: Protocol.Accessibility.AXValue) => String(field?.value ?? "");
+
+/** An icon font draws pictures for letters without a meaning. Only the tooltip says what they stand for. */
+function withIconsNamed(name: string, tooltip: string) {
+  const words = name.replace(/\p{Co}/gu, "").trim();
+  if (!tooltip || words === name.trim()) return name;
+  return tooltip.includes(words) ? tooltip : `${tooltip} ${words}`;
+}
 
 /** Of what isn't so, only an empty box is told. */
 const statesOf = ({ properties = [] }: AXNode) =>
