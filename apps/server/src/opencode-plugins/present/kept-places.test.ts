@@ -131,6 +131,11 @@ const GONE: [command: string, place: string][] = [
   [python("for f in ['x']:", "  subprocess.run(['rm', '-f', f])"), "x"],
   [python(`subprocess.run("""${"echo a\\n".repeat(60)}rm x""", shell=True)`), "x"],
   [`node -e "const { rename } = require('fs'); rename('x', 'y', (e) => { a = e; })"`, "x"],
+  // What no string names that is followed.
+  [python("l = [", "  'x',", "]", "for f in l:", "  subprocess.run(['mv', f, '/tmp/old'])"), ""],
+  [python('s = """', "rm x", '"""', "subprocess.run(['/bin/bash', '-c', s])"), "x"],
+  [python("from pathlib import Path", "for p in plan:", "  p['old'].rename(p['new'])"), "old"],
+  ["node - <<'EOF'\nconst n = f.replace(/'/g, ''); fs.renameSync(f, n)\nEOF", ""],
   ["T=$(mktemp); T=x; rm $T", "x"],
   ["F=/tmp/x; for F in *; do rm $F; done", "*"],
 ];

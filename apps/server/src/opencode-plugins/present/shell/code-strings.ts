@@ -55,11 +55,15 @@ export function readPython(code: string): { strings: string[]; rest: string } {
   return { strings, rest };
 }
 
-/** The code with "_" for the letters of its comments and prose, each in its place. */
+/**
+ * The code with "_" for the letters of its comments and prose, each in its place. Code stands behind a
+ * quote that nothing closes, such as that of the pattern /'/.
+ */
 export const withoutProse = (code: string): string =>
-  code.replace(COMMENT_OR_STRING, (whole) =>
-    /\s/.test(whole) ? whole.replace(/[^'"`]/g, "_") : whole,
-  );
+  code.replace(COMMENT_OR_STRING, (whole) => {
+    const isProse = /\s/.test(whole) && /^(?:#|\/\/)|['"`]$/.test(whole);
+    return isProse ? whole.replace(/[^'"`]/g, "_") : whole;
+  });
 
 const ESCAPE =
   /\\(?:x([\dA-Fa-f]{2})|u([\dA-Fa-f]{4})|U([\dA-Fa-f]{8})|([0-7]{1,3})|([\\'"abfnrtv\n]))/g;

@@ -3,7 +3,7 @@
 import { readPython, stringsIn, withoutProse } from "./code-strings.ts";
 import { piecesOf } from "./named-paths.ts";
 import { SHELLS } from "./programs.ts";
-import { TEMPORARY_FILE } from "./values.ts";
+import { lastName, TEMPORARY_FILE } from "./values.ts";
 import { UNKNOWN } from "./words.ts";
 
 /** A call's opening. Perl and Ruby need no parenthesis. */
@@ -15,7 +15,7 @@ const CALL = /\s*(?:\(|\s(?=["'$@<]|(?:glob|for|POSIX)\b))/;
  */
 const onPath = ({ source }: RegExp) =>
   new RegExp(
-    String.raw`(?=\.re)(?<!\bdf\d*(?:\.\w+|\[[^[\]]*\])*|\[["'][^[\]]*\]|\b(?:sum|mean|count|size|value_counts)\([^()]*\))${source}`,
+    String.raw`(?=\.re)(?<!\bdf\d*(?:\.\w+|\[[^[\]]*\])*|\[["'][^[\]]*\](?=\.replace|\.rename\(["'])|\b(?:sum|mean|count|size|value_counts)\([^()]*\))${source}`,
   );
 
 /**
@@ -88,10 +88,16 @@ function commandsIn(code: string, strings: readonly string[]): string[] {
     if (!groups?.["name"] || !args) return any;
     const given = originOf(code.slice(start, start + args.length));
     const { texts, isOpen } = textsBehind([given], variables);
-    if (isOpen && texts.some((text) => SHELLS.has(text))) return any;
+    // A list or text of several lines isn't followed, nor is a folder's content.
+    const isUnclear = (name: string) =>
+      variables.has(name) &&
+      textsBehind([{ strings: [], names: [name] }], variables).texts.length === 0;
+    if (isOpen || given.names.some(isUnclear)) {
+      if (texts.some((text) => SHELLS.has(lastName(text)))) return any;
+      commands.push([texts[0], UNKNOWN].join(" "));
+    }
     // One with a blank may be a command by itself, as behind "sh -c".
-    commands.push([...texts, ...(isOpen ? [UNKNOWN] : [])].join(" "));
-    commands.push(...texts.filter((text) => /\s/.test(text)));
+    commands.push(texts.join(" "), ...texts.filter((text) => /\s/.test(text)));
   }
   return commands.length > 0 ? commands : any;
 }
