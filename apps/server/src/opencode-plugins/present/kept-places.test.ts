@@ -243,6 +243,7 @@ for (const command of [
   // What it writes beside the programs that it runs.
   python(
     "import subprocess",
+    "subprocess.run([sys.executable, '-m', 'pip', 'install', 'python-docx'])",
     "letter.add_paragraph('Move the boxes; delete the list.')",
     "def convert(path):",
     "  subprocess.run(['soffice', '--convert-to', 'pdf', path])",

@@ -54,7 +54,7 @@ const RUNS_PROGRAM =
 
 /** Such a call of Python's or JavaScript's, up to the program's name where the code gives one. */
 const RUNS_NAMED =
-  /(?<!\bdef |\bfunction )\b(?:run|call|check_(?:call|output)|get(?:status)?output|create_subprocess_\w+|system|popen|exec(?!ut)\w*|spawn\w*)\s*\(\s*(?:\[\s*)?(?<name>[rf]?["'`])?/gi;
+  /(?<!\bdef |\bfunction )\b(?:run|call|check_(?:call|output)|get(?:status)?output|create_subprocess_\w+|system|popen|exec(?!ut)\w*|spawn\w*)\s*\(\s*(?:\[\s*)?(?<name>[rf]?["'`]|sys\.executable\b)?/gi;
 
 /** Opens a file for writing, or copies, saves or creates one. */
 const WRITES_FILE =
