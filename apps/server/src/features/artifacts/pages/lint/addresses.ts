@@ -23,14 +23,6 @@ const NAMED_FILE =
 export const filesNamedIn = (code: string): string[] =>
   Array.from(code.matchAll(NAMED_FILE), ([, file = ""]) => file).filter(isFileBeside);
 
-/** A mere link has no such name before it, and a script's address isn't a picture's. */
-const PICTURE_ELSEWHERE =
-  /(?:\burl\(\s*["']?|(?:src|image|img|photo|picture|poster|icon|logo|avatar)(?:ur[il])?s?["']?\s*[:=][\s({[]*["'`])((?:https?:)?\/\/(?![^\s"'`()]*\b(?:js|css)\b)[^\s"'`()]+)/gi;
-
-/** The pictures on other hosts that a script or stylesheet shows. */
-export const picturesElsewhereIn = (code: string): string[] =>
-  Array.from(code.matchAll(PICTURE_ELSEWHERE), ([, address = ""]) => address);
-
 /** The console's library and SDK are meant to be loaded so. */
 export const isFromRoot = (address: string) => /^\/(?!\/|a\/(?:lib|sdk)\/)/.test(address);
 

@@ -1,7 +1,7 @@
 // Notes on what a page loads from other hosts, first of all the libraries that the console has too.
 import { isShim } from "../compiler/html-scripts.ts";
 import { FONT_HOSTS } from "../fonts/references.ts";
-import { externalAddress, loadedAddresses, picturesElsewhereIn, valuesOf } from "./addresses.ts";
+import { externalAddress, loadedAddresses } from "./addresses.ts";
 import { isMarkedScript, type PageTag, type PageText } from "./read-page.ts";
 
 const CDN_HOSTS = [
@@ -67,20 +67,6 @@ export function otherHostsNote({ tags, named }: PageText): string | undefined {
     });
   if (hosts.length === 0) return undefined;
   return `The page loads scripts or styles from ${[...new Set(hosts)].join(", ")}, which the viewer's content policy blocks: write the page without them, or put their code in it.`;
-}
-
-const SHOWS_MEDIA = ["img", "image", "video", "audio", "source"];
-
-export function otherHostsPicturesNote({ tags, styles, programs }: PageText): string | undefined {
-  const shown = tags
-    .filter(({ name }) => SHOWS_MEDIA.includes(name))
-    .flatMap((tag) => valuesOf(tag, "src", "href", "poster"));
-  const named = [...styles, ...programs.flat()].flatMap(picturesElsewhereIn);
-  const hosts = [...shown, ...named]
-    .flatMap((address) => externalAddress(address)?.host ?? [])
-    .filter((host) => !FONT_HOSTS.test(`//${host}/`));
-  if (hosts.length === 0) return undefined;
-  return `The page shows pictures or other media from ${[...new Set(hosts)].join(", ")}, which the viewer's content policy blocks: put them in the page as data: addresses.`;
 }
 
 function outsideAddresses(tags: readonly PageTag[], named: readonly string[]) {

@@ -49,14 +49,7 @@ for (const [page, ...expected] of [
     /styles from a.test, cdn.tailwindcss.com,/,
   ],
   [script('import("https://esm.sh/react"); "https://b.test/"'), /styles from esm.sh,/],
-  [
-    script('flag.src = "https://cdn.jsdelivr.net/flags/se.svg"'),
-    /pictures .* from cdn.jsdelivr.net,/,
-  ],
-  [
-    `<img src=//a.test/1><a href=https://b.test/b.png><style>p{background:url(https://c.test/c)}</style>${script('const all = [{ imageUrl: "https://d.test/d?w=9", url: "https://e.test/" }]; tag.src = "https://f.test/tag/js?id=1"')}`,
-    /from a.test, c.test, d.test,/,
-  ],
+  [script('flag.src = "https://cdn.jsdelivr.net/flags/se.svg"')],
   [
     "<link rel=stylesheet href=https://fonts.googleapis.com/css2?family=Inter><script src=https://cdn.tailwindcss.com></script><script type=text/babel></script>",
   ],
