@@ -38,6 +38,7 @@ for (const [page, ...expected] of [
   ['<form method=post><form method=""><form onsubmit>'],
   [`<form>${script("event.preventDefault()")}`],
   [script("window.fetch; typeof localStorage"), /uses localStorage, fetch, which/],
+  [script('d3.csv("a.csv").then(draw); d3.csvParse(text)'), /uses d3.csv, which/],
   ['<script src="https://example.test/d3@7"></script>', /loads D3 from example.test,/],
   [
     script('import("https://CDN.jsdelivr.net/npm/three@1/x"); "https://example.test/katex"'),

@@ -6,7 +6,7 @@ import { parseScript } from "../parse-script.ts";
 import { childrenOf, lastName, memberName } from "./flow/names.ts";
 
 /**
- * Each as it is written: "alert", "new Function", or "<Icon" for a component. A name that one script
+ * Each as it is written: "alert", "new Function", "d3.csv", or "<Icon" for a component. A name that one script
  * declares counts as declared in all of them.
  */
 export function outsideNames(scripts: readonly string[]): string[] {
@@ -34,7 +34,9 @@ export function outsideNames(scripts: readonly string[]): string[] {
 function nameWritten(node: AnyNode): string {
   if (node.type === "Identifier") return node.name;
   if (node.type === "MemberExpression") {
-    return /^(?:window|globalThis)$/.test(lastName(node.object)) ? memberName(node) : "";
+    const owner = lastName(node.object);
+    if (owner === "d3") return `d3.${memberName(node)}`;
+    return /^(?:window|globalThis)$/.test(owner) ? memberName(node) : "";
   }
   if (node.type === "NewExpression") return `new ${lastName(node.callee)}`;
   if (isComponentTag(node)) return `<${node.name.name}`;

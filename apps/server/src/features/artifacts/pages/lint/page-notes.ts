@@ -19,7 +19,11 @@ const MAX_NAMED_FILES = 3;
 
 const CODE_FROM_TEXT = ["eval", "new Function"];
 const DIALOGS = ["alert", "confirm", "prompt"];
-const BLOCKED = ["localStorage", "sessionStorage", "indexedDB", "fetch", "XMLHttpRequest"];
+const BLOCKED = [
+  ...["localStorage", "sessionStorage", "indexedDB", "fetch", "XMLHttpRequest"],
+  // D3 fetches a file by these, also one that is published beside the page.
+  ...["d3.csv", "d3.tsv", "d3.json", "d3.text", "d3.xml"],
+];
 /** Reading megabytes of data as a script takes seconds. */
 const MAY_NEED_BROWSER = new RegExp([...CODE_FROM_TEXT, ...DIALOGS, ...BLOCKED].join("|"));
 
