@@ -35,7 +35,8 @@ export function otherEncodingOf(bytes: Buffer): string | undefined {
   if (brokenOnes <= Buffer.byteLength(whole) - whole.length) return undefined;
   if (isShiftJis(bytes)) return "shift_jis";
   const european = europeanEncodingOf(sample.toString("latin1"));
-  return SURE.includes(european) ? european : (foreignEncodingOf(sample) ?? european);
+  const foreign = foreignEncodingOf(sample);
+  return foreign && (foreign.isCertain || !SURE.includes(european)) ? foreign.name : european;
 }
 
 /** `encoding` is one that `otherEncodingOf` returned, or UTF-8. */
@@ -93,17 +94,19 @@ const SURE = [DOS, "ibm866", "windows-1250", "windows-1253"];
 /** By how many percent. Western texts reach twenty when they are as short as a sentence. */
 const CLEARLY_FOREIGN = 25;
 const FEWEST_LETTERS = 4;
+/** Reached only by Chinese, Japanese and Korean, whose bytes can look like Polish or German words. */
+const CERTAIN = 100;
 
 /** The encoding of a text whose language is clearly no Western one. */
-function foreignEncodingOf(bytes: Buffer): string | undefined {
+function foreignEncodingOf(bytes: Buffer): { name: string; isCertain: boolean } | undefined {
   const letters = bytes.toString("latin1").match(/[\x80-\xff]/g) ?? [];
   if (letters.length < FEWEST_LETTERS) return undefined;
   // The standard decoder has no ISO-2022-KR, and Unicode has been ruled out.
   const guesses = analyse(bytes).filter(({ name }) => !/^(?:UTF|ISO-2022)/.test(name));
   const western = guesses.find(({ name }) => /^(?:windows-1252|ISO-8859-1)$/.test(name));
   const [best] = guesses;
-  const lead = (best?.confidence ?? 0) - (western?.confidence ?? 0);
-  return lead >= CLEARLY_FOREIGN ? best?.name.toLowerCase() : undefined;
+  if (!best || best.confidence - (western?.confidence ?? 0) < CLEARLY_FOREIGN) return undefined;
+  return { name: best.name.toLowerCase(), isCertain: best.confidence === CERTAIN };
 }
 
 /** Most texts in Windows-1252 are invalid as Shift-JIS, and the others hold no kana. */
