@@ -85,6 +85,27 @@ test("a project's folder that is gone is named, and a save doesn't make it anew"
   await assert.rejects(stat(site), { code: "ENOENT" });
 });
 
+test("a name that begins with a blank, as to be sorted first, isn't taken for the one without", async (t) => {
+  const files = { " Plan.md": "first", "Plan.md": "other", " Urgent/a.md": "a" };
+  const { id, ask, read, write, site } = await runFileServer(t, files);
+  const contentOf = async (path: string) =>
+    (await read(`GET files/content?path=${encodeURIComponent(path)}`)).body["content"];
+  assert.deepEqual(await Promise.all(Object.keys(files).map(contentOf)), Object.values(files));
+
+  await write("POST files/content", { path: " Urgent/new.md", content: "new" });
+  const body = {};
+  const opened = await ask(`POST /workspace/${id}/files/sessions`, { as: "window", body });
+  const session = `/files/sessions/${(opened.body["session"] as { id: string }).id}`;
+  const remove = { type: "delete", path: " Plan.md" };
+  const operations = [remove, remove];
+  await ask(`POST ${session}/ops`, { as: "window", body: { operations } });
+  const found = await readdir(site, { recursive: true });
+  assert.deepEqual(
+    found.toSorted(),
+    [" Urgent", "Plan.md", ...["a.md", "new.md"].map((name) => join(" Urgent", name))].toSorted(),
+  );
+});
+
 test("every spelling of a path names one file, and none leads out of the project", async (t) => {
   const files = { "a/b.md": "b", "big.txt": "x".repeat(5_000_001), "dir.md/x": "" };
   const { read, write, linkOut, outside } = await runFileServer(t, files);

@@ -9,7 +9,7 @@ import type { RouteContext } from "../core/http/routing.ts";
 import { readBatch, writeBatch } from "../features/files/batches.ts";
 import { parseCatalogQuery, readCatalogPage, wholeNumberIn } from "../features/files/catalog.ts";
 import { applyOperations } from "../features/files/operations.ts";
-import { normalizeWorkspaceRelativePath } from "../features/files/relative-path.ts";
+import { pathNamedIn } from "../features/files/relative-path.ts";
 import {
   createFileSessionStore,
   parseFileSessionTtlMs,
@@ -70,8 +70,8 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
 
   /** The workspace's folder, and the path that the query names in it. */
   async function namedFile(context: RouteContext): Promise<[root: string, path: string]> {
-    const workspace = await workspaceOf(context);
-    return [workspace.path, normalizeWorkspaceRelativePath(context.url.searchParams.get("path"))];
+    const { path: root } = await workspaceOf(context);
+    return [root, await pathNamedIn(root, context.url.searchParams.get("path"))];
   }
 
   return {
@@ -107,8 +107,8 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
 
     "GET /files/sessions/:sessionId/catalog/snapshot": async (context) => {
       const { session, workspace } = resolveFileSession(context);
-      const query = parseCatalogQuery(context.url.searchParams);
       await assertFolderAnswers(workspace.path);
+      const query = await parseCatalogQuery(workspace.path, context.url.searchParams);
       const page = await readCatalogPage(workspace.path, query);
       const ids = { sessionId: session.id, workspaceId: workspace.id };
       const cursor = store.cursorOf(workspace.id);

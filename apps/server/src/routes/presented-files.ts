@@ -8,7 +8,11 @@ import { jsonResponse } from "../core/http/errors.ts";
 import { followRename } from "../core/state/published-artifacts.ts";
 import { recordArtifact, renameArtifact } from "../core/state/workspace-artifacts.ts";
 import { listPresented, projectInFolder } from "../features/files/presented.ts";
-import { asText, normalizeWorkspaceRelativePath } from "../features/files/relative-path.ts";
+import {
+  asText,
+  normalizeWorkspaceRelativePath,
+  pathNamedIn,
+} from "../features/files/relative-path.ts";
 import { resolveTargets } from "../features/files/targets.ts";
 import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
@@ -27,7 +31,7 @@ export const createPresentedFileRoutes = ({ config, workspaceOf }: Needs): Route
     const { id } = await projectInFolder(config, asText(directory));
     const workspace = await workspaceOf({ params: { id } });
     const item = await recordArtifact(config, workspace.id, {
-      path: normalizeWorkspaceRelativePath(path),
+      path: await pathNamedIn(workspace.path, path),
       title: nonBlank(title) ?? null,
       kind: "file",
       sessionId: asText(sessionId),

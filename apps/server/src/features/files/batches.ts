@@ -11,7 +11,7 @@ import { ApiError, invalidPayload } from "../../core/http/errors.ts";
 import { resolveRealChildPath } from "../../core/real-paths/real-paths.ts";
 import { assertWithinLimit, fileRevision } from "./file-state.ts";
 import { readWholeFile } from "./read-file.ts";
-import { normalizeWorkspaceRelativePath } from "./relative-path.ts";
+import { pathNamedIn } from "./relative-path.ts";
 import {
   applyWrite,
   CHANGED_SINCE_LOADED,
@@ -32,8 +32,8 @@ export function parseBatchList(name: string, list: unknown): unknown[] {
   throw invalidPayload(`${name} must include <= ${FILE_SESSION_MAX_BATCH_ITEMS} items`);
 }
 
-export function readBatch(root: string, list: unknown) {
-  const paths = parseBatchList("paths", list).map(normalizeWorkspaceRelativePath);
+export async function readBatch(root: string, list: unknown) {
+  const paths = await mapBounded(parseBatchList("paths", list), (path) => pathNamedIn(root, path));
   return mapBounded(paths, (path) => readItem(root, path), FILE_SESSION_BATCH_CONCURRENCY);
 }
 
@@ -51,9 +51,11 @@ async function readItem(root: string, path: string) {
 export async function writeBatch(writer: Writer, list: unknown) {
   const items: object[] = [];
   const planned: (PlannedWrite & { previousRevision: string | null })[] = [];
-  for (const write of parseBatchList("writes", list).map(parseWrite)) {
+  const root = writer.workspace.path;
+  const parse = (entry: unknown) => parseWrite(root, entry);
+  for (const write of await mapBounded(parseBatchList("writes", list), parse)) {
     try {
-      planned.push(await plan(writer.workspace.path, write));
+      planned.push(await plan(root, write));
     } catch (error) {
       items.push(failedItem(write.path, error, "invalid_payload", "Invalid write request"));
     }
@@ -79,16 +81,16 @@ export async function writeBatch(writer: Writer, list: unknown) {
   return items;
 }
 
-function parseWrite(entry: unknown) {
+async function parseWrite(root: string, entry: unknown) {
   if (!isRecord(entry)) throw invalidPayload("write entries must be objects");
   const contentBase64 = nonBlank(entry["contentBase64"]);
   if (!contentBase64) throw invalidPayload("contentBase64 is required");
-  const path = normalizeWorkspaceRelativePath(entry["path"]);
+  const path = await pathNamedIn(root, entry["path"]);
   const expectedRevision = entry["force"] === true ? undefined : nonBlank(entry["ifMatchRevision"]);
   return { path, contentBase64, expectedRevision };
 }
 
-async function plan(root: string, write: ReturnType<typeof parseWrite>) {
+async function plan(root: string, write: Awaited<ReturnType<typeof parseWrite>>) {
   const { path, contentBase64, expectedRevision } = write;
   function matchingRevision(current: Stats | undefined, message: string) {
     const currentRevision = current ? fileRevision(current) : null;

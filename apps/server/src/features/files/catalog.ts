@@ -3,7 +3,7 @@ import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import { fileRevision } from "./file-state.ts";
-import { normalizeListedPath, normalizeWorkspaceRelativePath } from "./relative-path.ts";
+import { normalizeListedPath, pathNamedIn } from "./relative-path.ts";
 import { type FoundEntry, walkTree } from "./walk.ts";
 
 const FILE_SESSION_CATALOG_DEFAULT_LIMIT = 2000;
@@ -12,11 +12,14 @@ const UNLISTED_FOLDERS = [".git", "node_modules"];
 
 type CatalogQuery = { prefix?: string; after?: string; includeDirs: boolean; limit: number };
 
-export function parseCatalogQuery(query: URLSearchParams): CatalogQuery {
+export async function parseCatalogQuery(
+  root: string,
+  query: URLSearchParams,
+): Promise<CatalogQuery> {
   const [prefix, after] = [query.get("prefix"), query.get("after")];
   const limit = wholeNumberIn(query, "limit") || FILE_SESSION_CATALOG_DEFAULT_LIMIT;
   return {
-    prefix: prefix?.trim() ? normalizeWorkspaceRelativePath(prefix) : undefined,
+    prefix: prefix?.trim() ? await pathNamedIn(root, prefix) : undefined,
     after: after ? normalizeListedPath(after) : undefined,
     includeDirs: query.get("includeDirs") !== "false",
     limit: Math.min(limit, FILE_SESSION_CATALOG_MAX_LIMIT),

@@ -1,6 +1,7 @@
 // Makes folders, deletes entries and renames them, several under one approval. They act on the entry
 // itself: a link is deleted or moved, never what it points to.
 import { lstat, mkdir, rename, rm } from "node:fs/promises";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { changesByPath } from "@ombrelay/foundation/files/member-files";
 import { isSameFile } from "@ombrelay/foundation/files/opened-file";
@@ -16,19 +17,20 @@ import {
 } from "../../core/real-paths/real-paths.ts";
 import { followRename } from "../../core/state/published-artifacts.ts";
 import { parseBatchList } from "./batches.ts";
-import { asText, normalizeWorkspaceRelativePath } from "./relative-path.ts";
+import { asText, normalizeListedPath, pathNamedIn } from "./relative-path.ts";
 import type { Writer } from "./write-file.ts";
 
-type Operation = ReturnType<typeof parseOperation>;
+type Operation = Awaited<ReturnType<typeof parseOperation>>;
 
 export async function applyOperations(writer: Writer, list: unknown) {
   if (!Array.isArray(list) || list.length === 0) {
     throw invalidPayload("operations must be a non-empty array");
   }
-  const operations = parseBatchList("operations", list).map(parseOperation);
+  const parse = (entry: unknown) => parseOperation(writer.workspace.path, entry);
+  const operations = await mapBounded(parseBatchList("operations", list), parse);
   const paths: string[] = [];
   for (const name of operations.flatMap(({ path, from, to }) => [path, from, to])) {
-    if (name.trim()) paths.push((await locate(writer, name)).entry);
+    if (name) paths.push((await locate(writer, name)).entry);
   }
   if (paths.length > 0) {
     await requireApproval(writer, {
@@ -49,14 +51,15 @@ export async function applyOperations(writer: Writer, list: unknown) {
   return items;
 }
 
-function parseOperation(entry: unknown) {
+async function parseOperation(root: string, entry: unknown) {
   const fields = fieldsOf(entry);
-  function nameIn(key: string): string {
+  async function nameIn(key: string): Promise<string> {
     const { [key]: name = "" } = fields;
     if (typeof name !== "string") throw invalidPayload(`${key} must be a string`);
-    return name;
+    // Settled only once: when " a" is deleted while the approval waits, "a" mustn't go in its place.
+    return name.trim() && pathNamedIn(root, name);
   }
-  const names = { path: nameIn("path"), from: nameIn("from"), to: nameIn("to") };
+  const names = { path: await nameIn("path"), from: await nameIn("from"), to: await nameIn("to") };
   return {
     type: asText(fields["type"]).trim(),
     ...names,
@@ -70,7 +73,7 @@ const inWords = ({ type, path, from, to }: Operation) =>
   type === "rename" ? `rename ${from} to ${to}` : `${type} ${path}`;
 
 async function locate({ workspace }: Writer, name: string) {
-  const path = normalizeWorkspaceRelativePath(name);
+  const path = normalizeListedPath(name);
   return { path, entry: await resolveRealEntryPath(workspace.path, path) };
 }
 

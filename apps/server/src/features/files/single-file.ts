@@ -14,7 +14,7 @@ import {
 import { assertWithinLimit, entryKindOf, existingEntryAt } from "./file-state.ts";
 import { contentTypeForPath, isSupportedWorkspaceTextFilePath } from "./file-types.ts";
 import { decodeText, fileNotFound, fileResponse, openFile, readWholeFile } from "./read-file.ts";
-import { normalizeWorkspaceRelativePath } from "./relative-path.ts";
+import { pathNamedIn } from "./relative-path.ts";
 import {
   applyWrite,
   CHANGED_SINCE_LOADED,
@@ -58,14 +58,14 @@ async function assertReadable(file: FileHandle) {
 }
 
 export async function saveBytes(writer: Writer, body: Body) {
-  const path = normalizeWorkspaceRelativePath(body["path"]);
+  const path = await pathNamedIn(writer.workspace.path, body["path"]);
   const data = body["dataBase64"];
   if (typeof data !== "string") throw invalidPayload("dataBase64 must be a string");
   return save(writer, await plan(writer, path, decodeBase64(data), body));
 }
 
 export async function saveText(writer: Writer, body: Body) {
-  const path = normalizeWorkspaceRelativePath(body["path"]);
+  const path = await pathNamedIn(writer.workspace.path, body["path"]);
   assertTextPath(path, "edited");
   const content = body["content"];
   if (typeof content !== "string") throw invalidPayload("content must be a string");
