@@ -1,5 +1,6 @@
 // The window's commands for the local server, the engine and the start-up outcome.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { pathTextOf } from "@ombrelay/foundation/values/texts";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
 import type { EngineStartOptions, RuntimeCommands } from "@ombrelay/types/desktop/runtime";
 import type { SetupCommands } from "@ombrelay/types/desktop/setup";
@@ -50,7 +51,9 @@ export const createRuntimeCommands = ({
     setupStateGet: () => setupStateStore.get(),
 
     engineStart: (_, projectDir, options) =>
-      startAfterMove(() => manager.engineStart(trimmedText(projectDir), startOptionsOf(options))),
+      startAfterMove(() =>
+        manager.engineStart(pathTextOf(projectDir) ?? "", startOptionsOf(options)),
+      ),
     engineStop: () => manager.engineStop(),
     engineRestart: (_, options) =>
       startAfterMove(() => manager.engineRestart(startOptionsOf(options))),
@@ -77,7 +80,7 @@ export const createRuntimeCommands = ({
     opencodeMcpAuth: async (_, projectDir, serverName) =>
       beginMcpSignIn(
         await manager.ombrelayServerInfo(),
-        trimmedText(projectDir),
+        pathTextOf(projectDir) ?? "",
         trimmedText(serverName),
       ),
   };
@@ -87,7 +90,9 @@ export const createRuntimeCommands = ({
 function startOptionsOf(sent: unknown): EngineStartOptions {
   const { workspacePaths: paths, engineFirstAnswerWaitMs: waitMs } = fieldsOf(sent);
   return {
-    workspacePaths: Array.isArray(paths) ? paths.map(trimmedText).filter(Boolean) : undefined,
+    workspacePaths: Array.isArray(paths)
+      ? paths.flatMap((path) => pathTextOf(path) ?? [])
+      : undefined,
     engineFirstAnswerWaitMs: typeof waitMs === "number" && waitMs > 0 ? waitMs : undefined,
   };
 }

@@ -1,6 +1,6 @@
 // The window's commands for the workspace list, the folder records and the bootstrap settings.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { textOf } from "@ombrelay/foundation/values/texts";
+import { pathTextOf, textOf } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceOmbrelayConfig } from "@ombrelay/foundation/workspaces/folder-record";
 import type { BootstrapCommands } from "@ombrelay/types/desktop/bootstrap";
 import type { WorkspaceCommands } from "@ombrelay/types/desktop/workspaces";
@@ -30,11 +30,11 @@ export const createWorkspaceCommands = ({
 
   workspaceAddAuthorizedRoot: (_, input) => store.addAuthorizedRoot(fieldsOf(input)),
   workspaceOmbrelayRead: (_, input) =>
-    store.readWorkspaceOmbrelayConfig(trimmedText(fieldsOf(input).workspacePath)),
+    store.readWorkspaceOmbrelayConfig(pathTextOf(fieldsOf(input).workspacePath) ?? ""),
   workspaceOmbrelayWrite(_, input) {
     const { workspacePath, config } = fieldsOf(input);
     const record = config ?? defaultWorkspaceOmbrelayConfig("");
-    return store.writeWorkspaceOmbrelayConfig(trimmedText(workspacePath), record);
+    return store.writeWorkspaceOmbrelayConfig(pathTextOf(workspacePath) ?? "", record);
   },
 
   getDesktopBootstrapConfig: () => store.getDesktopBootstrapConfig(),

@@ -1,6 +1,6 @@
 // The rows of the workspace list. An entry read from the file stays as it was stored, so any of its
 // fields may be missing.
-import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { pathTextOf } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceName } from "@ombrelay/foundation/workspaces/folder-record";
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import type { WorkspaceEntry, WorkspaceList } from "@ombrelay/types/desktop/workspaces";
@@ -44,7 +44,7 @@ export function projectEntry(path: string, given: { name?: unknown; preset?: unk
 
 /** A project's folder; empty for a remote workspace. */
 export const projectPathOf = (entry: WorkspaceEntry): string =>
-  entry.workspaceType === "remote" ? "" : (nonBlank(entry.path) ?? "");
+  entry.workspaceType === "remote" ? "" : (pathTextOf(entry.path) ?? "");
 
 export const localPathsOf = ({ workspaces }: WorkspaceList): string[] =>
   workspaces.map(projectPathOf).filter(Boolean);

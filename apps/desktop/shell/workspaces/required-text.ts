@@ -1,3 +1,4 @@
+import { pathTextOf } from "@ombrelay/foundation/values/texts";
 import { trimmedText } from "../bridge/arguments.ts";
 
 /** A field of the page's input as trimmed text. Throws when it is blank. */
@@ -5,4 +6,11 @@ export function requiredText(input: Record<string, unknown>, field: string): str
   const text = trimmedText(input[field]);
   if (!text) throw new Error(`${field} is required`);
   return text;
+}
+
+/** A field of the page's input as a folder's path, which may end in a blank. Throws when it is blank. */
+export function requiredFolder(input: Record<string, unknown>, field: string): string {
+  const path = pathTextOf(input[field]);
+  if (!path) throw new Error(`${field} is required`);
+  return path;
 }

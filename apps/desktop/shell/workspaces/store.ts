@@ -27,7 +27,7 @@ import { createListFile } from "./list-file.ts";
 import { createLostListNotice } from "./lost-lists.ts";
 import { normalizeLocalWorkspacePath } from "./paths.ts";
 import { createRemoteWorkspaces, type InternetFetch } from "./remote-workspaces.ts";
-import { requiredText } from "./required-text.ts";
+import { requiredFolder, requiredText } from "./required-text.ts";
 import {
   lastServedFolders,
   serverExtraFolders,
@@ -149,7 +149,7 @@ export function createWorkspaceStore({ fetch, showMessageBox, ...needs }: Needs)
       list.change((current) => ({ ...current, selectedId: id, watchedId: id })),
 
     async createWorkspace(input: Input): Promise<WorkspaceList> {
-      const folder = await projectFolderOf(requiredText(input, "folderPath"));
+      const folder = await projectFolderOf(requiredFolder(input, "folderPath"));
       await mkdir(folder, { recursive: true });
       const project = projectEntry(folder, input);
       const record = defaultWorkspaceOmbrelayConfig(folder, project.preset);
@@ -197,7 +197,7 @@ export function createWorkspaceStore({ fetch, showMessageBox, ...needs }: Needs)
 
     async importConfig(input: Input): Promise<WorkspaceList> {
       const archivePath = requiredText(input, "archivePath");
-      const targetDir = await projectFolderOf(requiredText(input, "targetDir"));
+      const targetDir = await projectFolderOf(requiredFolder(input, "targetDir"));
       const { importWorkspaceConfig } = await import("./archive/import.ts");
       const { workspaceName: name, preset } = await importWorkspaceConfig(
         { archivePath, targetDir, name: nonBlank(input.name) },

@@ -6,6 +6,7 @@ import { test } from "node:test";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { readOmbrelayWorkspaceConfig } from "../core/state/settings-documents.ts";
+import { buildWorkspaceInfos } from "../core/workspaces/entries.ts";
 import { type RunningServer, runServer } from "../testing/running-server.ts";
 import { folderAccessError } from "./project-folder.ts";
 
@@ -50,6 +51,31 @@ test("a project that is added again is selected, with all that was set on it", a
   const [first, second] = config.workspaces;
   assert.partialDeepStrictEqual(first, { name: "Mine", skillButtons: ["plan"], preset: "minimal" });
   assert.deepEqual([second?.name, config.workspaces.length], ["Bu\u0308ro", 2]);
+});
+
+test("a folder named with a blank at its end is opened itself, also after a restart", {
+  skip: process.platform === "win32" && "Windows drops such a blank",
+}, async (t) => {
+  const server = await runServer(t);
+  const { config, folder } = server;
+  const path = join(folder, "Clients ");
+  await mkdir(path);
+  assert.equal(
+    (await addLocal(server, { folderPath: path })).body["activeId"],
+    workspaceIdForPath(path),
+  );
+  // Where no folder is named so, the blank was typed by mistake.
+  await addLocal(server, { folderPath: join(folder, "New ") });
+  const again = await buildWorkspaceInfos(
+    JSON.parse(await readFile(config.configPath, "utf8")).workspaces,
+    folder,
+  );
+  const listed = again.slice(0, 2).map((project) => [project.path, project.name]);
+  assert.deepEqual(listed, [
+    [join(folder, "New"), "New"],
+    [path, "Clients"],
+  ]);
+  assert.ok(!existsSync(join(folder, "Clients")));
 });
 
 test("a project that was moved, with a link in its place, is added again by either path", async (t) => {

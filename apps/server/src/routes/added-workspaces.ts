@@ -1,6 +1,8 @@
 // Adds a workspace: a folder of this computer, or a workspace on another one.
 import { basename, resolve } from "node:path";
-import { exists } from "@ombrelay/foundation/files/look-up";
+import { exists, givenPath } from "@ombrelay/foundation/files/look-up";
+import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { pathTextOf } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceOmbrelayConfig } from "@ombrelay/foundation/workspaces/folder-record";
 import { findProjectOfFolder, workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { largerRepositoryOf } from "../core/added-folders/project-folders.ts";
@@ -27,7 +29,7 @@ export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandle
   "POST /workspaces/local": plainWrite(async (context) => {
     const body = await context.readBody();
     const folderPath = folderPathIn(body);
-    const name = readStringField(body, "name") || basename(folderPath) || "Workspace";
+    const name = readStringField(body, "name") || basename(folderPath).trim() || "Workspace";
     const preset = readStringField(body, "preset") || "starter";
     const folder = await realFolderPath(folderPath);
     await refusePlenvoFolders(config, folder);
@@ -76,7 +78,7 @@ export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandle
 });
 
 function folderPathIn(body: unknown): string {
-  const folderPath = readStringField(body, "folderPath");
+  const folderPath = pathTextOf(fieldsOf(body)["folderPath"]);
   if (!folderPath) throw invalidPayload("folderPath is required");
   return folderPath;
 }
@@ -86,7 +88,7 @@ function folderPathIn(body: unknown): string {
  * there by now. Its audit log stays and tells of the removal.
  */
 async function removedProjectAt(folderPath: string) {
-  const path = resolve(folderPath.trim());
+  const path = await givenPath(resolve(folderPath));
   const id = workspaceIdForPath(path);
   return (await exists(auditLogPath(id))) ? { id, path } : undefined;
 }

@@ -1,10 +1,12 @@
 // The folders that the member added to a chat with no project. Only the desktop's window may ask: the
 // agent has a client's token too, and must not widen its own reach.
+import { givenPath } from "@ombrelay/foundation/files/look-up";
+import { pathTextOf } from "@ombrelay/foundation/values/texts";
 import { addFolder, checkFolder, removeFolder } from "../core/added-folders/change-folders.ts";
 import { addedFoldersFile } from "../core/added-folders/engine-rules.ts";
 import { readChatFoldersAt } from "../core/added-folders/read-record.ts";
 import { searchAddedFolders } from "../core/added-folders/search.ts";
-import { plainWrite, readStringField, type WriteContext } from "../core/changes/write-steps.ts";
+import { plainWrite, type WriteContext } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { parseOptionalPositiveInteger } from "../core/http/bodies.ts";
@@ -29,13 +31,14 @@ export function createChatFolderRoutes({ config, workspaceOf, home }: Needs): Ro
 
   const changeIn = async (context: WriteContext) => {
     const body = await context.readBody();
-    const path = readStringField(body, "path");
+    const path = pathTextOf(body["path"]);
     const { check = false } = body;
     if (!path || typeof check !== "boolean") {
       throw invalidPayload("path is required");
     }
     const client = createWorkspaceOpencodeClient(config, await workspaceOf(context));
-    return { change: { config, home, client, chat: chatIn(context), path }, check };
+    const chat = chatIn(context);
+    return { change: { config, home, client, chat, path: await givenPath(path) }, check };
   };
 
   return {

@@ -1,7 +1,7 @@
 // Which folders of this computer a project may have, and the errors for the others.
 import { access, constants, mkdir, stat } from "node:fs/promises";
 import { resolve } from "node:path";
-import { eventualRealPath } from "@ombrelay/foundation/files/look-up";
+import { eventualRealPath, givenPath } from "@ombrelay/foundation/files/look-up";
 import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { holdsPlenvoFolders, serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
@@ -13,9 +13,9 @@ import { ensureWorkspaceFiles } from "../core/workspaces/chat-folders.ts";
 
 /** The folder's real path. One that is still to be made gets the path that it will have. */
 export async function realFolderPath(folder: string): Promise<string> {
-  const path = resolve(folder.trim());
+  const path = resolve(folder);
   await assertFolderAnswers(path);
-  return eventualRealPath(path);
+  return eventualRealPath(await givenPath(path));
 }
 
 /** Comes before any other look at a project's folder, so that a silent drive fails it at once. */

@@ -155,12 +155,13 @@ async function entryOfFolder(
   const knownAs = (place: string) =>
     known.find(({ id, workspaceType, path: own }) => {
       if (workspaceType === "remote" || typeof own !== "string" || !own.trim()) return false;
-      const isItsPath = projectFolderKey(resolve(folder, own.trim())) === projectFolderKey(place);
+      const isItsPath =
+        projectFolderKey(resolve(folder, own.trimStart())) === projectFolderKey(place);
       // An earlier version may have stored where a link in the folder's place leads.
       return isItsPath || id === workspaceIdForPath(place);
     });
   // Relative to the current folder, as everything on a command line.
-  const full = resolve(path.trim());
+  const full = resolve(path.trimStart());
   return { ...(knownAs(full) ?? knownAs(await normalizeWorkspacePath(full))), path: full };
 }
 

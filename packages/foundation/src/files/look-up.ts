@@ -1,6 +1,6 @@
 // Looks at paths that may be missing, where that is a result and not an error.
 import { access, lstat, readdir, readFile, realpath } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { errorCodeOf } from "../values/errors.ts";
 
 /** What is at the path, without following a final link; undefined when it can't be inspected. */
@@ -53,6 +53,13 @@ export const readIfPresent = async (path: string): Promise<string | undefined> =
 /** The folder's entries; none when there is no such folder. */
 export const entriesIfPresent = async (folder: string) =>
   (await readdir(folder, { withFileTypes: true }).catch(unlessMissing)) ?? [];
+
+/**
+ * An absolute path that a member or a caller gave. A blank at its end counts when something is named so, and
+ * is a slip otherwise.
+ */
+export const givenPath = async (path: string): Promise<string> =>
+  path === path.trimEnd() || (await entryAt(path)) ? path : resolve(path.trimEnd());
 
 /** The real path; for something that doesn't exist yet, the one it will have once it is created. */
 export async function eventualRealPath(path: string): Promise<string> {

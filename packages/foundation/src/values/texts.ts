@@ -24,6 +24,13 @@ export const textOf = (value: unknown): string | undefined =>
 /** The trimmed string; undefined when it is blank or not a string. */
 export const nonBlank = (value: unknown): string | undefined => textOf(value)?.trim() || undefined;
 
+/**
+ * The string as a path; undefined when it is blank or not a string. A blank at the end stays, since
+ * many folders from a Mac are named "Clients ".
+ */
+export const pathTextOf = (value: unknown): string | undefined =>
+  nonBlank(value) && textOf(value)?.trimStart();
+
 /** The text as searches compare it, so that "ubung" and "ÜBUNG" find "Übung", however it is composed. */
 export const searchable = (text: string): string =>
   text

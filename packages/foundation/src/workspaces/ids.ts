@@ -1,6 +1,7 @@
 // A workspace's id: short, and the same wherever it is worked out from the same folder or address.
 import { realpath } from "node:fs/promises";
 import { resolve } from "node:path";
+import { givenPath } from "../files/look-up.ts";
 import { lookPatiently } from "../files/patient-looks.ts";
 import { digestOf } from "../values/secrets.ts";
 
@@ -50,8 +51,8 @@ export const fileNameForWorkspaceId = (id: string): string =>
 /** A project's folder as the app names it: absolute, and its real path when that can be read soon. */
 export async function normalizeWorkspacePath(path: string, base = "."): Promise<string> {
   if (!path.trim()) return "";
-  const full = resolve(base, path.trim());
-  return lookPatiently(full, () => realpath(full)).catch(() => full);
+  const full = resolve(base, path.trimStart());
+  return lookPatiently(full, async () => realpath(await givenPath(full))).catch(() => full);
 }
 
 /**

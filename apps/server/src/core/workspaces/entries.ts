@@ -1,7 +1,7 @@
 // A workspace as `server.json` keeps it, and the registry's record made from it.
 
 import { basename, resolve, win32 } from "node:path";
-import { textOf } from "@ombrelay/foundation/values/texts";
+import { pathTextOf, textOf } from "@ombrelay/foundation/values/texts";
 import {
   normalizeWorkspacePath,
   workspaceIdForOmbrelay,
@@ -24,7 +24,7 @@ export const buildWorkspaceInfos = (
 ): Promise<WorkspaceInfo[]> =>
   Promise.all(
     entries.map(async (entry) => {
-      const path = textOf(entry.path)?.trim() ?? "";
+      const path = pathTextOf(entry.path) ?? "";
       // A remote workspace's folder is on another machine, so it is not resolved on this disk.
       const isRemote = entry.workspaceType === "remote";
       return workspaceInfoOf(entry, isRemote ? path : await folderOf(entry, path, folder));
