@@ -5,16 +5,17 @@ import { type AXNode, outlineOf } from "./outline.ts";
 
 type Tree = [id: number, role: string, name: string, children?: Tree[], more?: object];
 
-function nodesOf([id, role, name, children = [], more]: Tree): AXNode[] {
+function nodesOf([id, role, name, children = [], more]: Tree, parentId?: string): AXNode[] {
   const node = {
     nodeId: String(id),
+    parentId,
     backendDOMNodeId: id,
     role: { value: role },
     name: { value: name },
     childIds: children.map(([child]) => String(child)),
     ...more,
   };
-  return [node as AXNode, ...children.flatMap(nodesOf)];
+  return [node as AXNode, ...children.flatMap((child) => nodesOf(child, String(id)))];
 }
 const frameOf = (tree: Tree) => ({ axNodes: nodesOf(tree), frames: new Map() });
 
@@ -89,9 +90,15 @@ test("the outline tells whether a box is ticked, and what else is chosen, open o
   }
 });
 
-test("an icon font's button is named by its tooltip", () => {
+test("an icon font's button is named by its tooltip, and an icon alone is addressed as its element", () => {
   const tooltip = (value: string) => ({ description: { value } });
-  const icon = (id: number): Tree => [id, "StaticText", "\uf1f8"];
+  const icon = (id: number): Tree => [
+    id,
+    "StaticText",
+    "\uf1f8",
+    [],
+    { backendDOMNodeId: undefined },
+  ];
   const page = frameOf([
     1,
     "RootWebArea",
@@ -105,8 +112,10 @@ test("an icon font's button is named by its tooltip", () => {
       [11, "link", "May", [], tooltip("31 May")],
     ],
   ]);
+  const lines = outlineOf(page);
+  assert.equal(lines[4]?.backendNodeId, 6);
   assert.deepEqual(
-    outlineOf(page).map(({ text }) => text.trim()),
+    lines.map(({ text }) => text.trim()),
     [
       "[1] RootWebArea",
       '[2] link "Delete"',

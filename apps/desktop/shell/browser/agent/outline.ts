@@ -46,6 +46,15 @@ export function outlineOf(page: Frame): Line[] {
     const namingLabels = namingLabelsOf(axNodes);
 
     /**
+     * A text that the style sheet adds, such as an icon font's letter, has no node. It stands in a
+     * pseudo-element, and a click on it is one on the element around that.
+     */
+    function elementOf({ backendDOMNodeId, parentId = "" }: AXNode) {
+      const holder = byId.get(byId.get(parentId)?.parentId ?? "");
+      return backendDOMNodeId ?? holder?.backendDOMNodeId;
+    }
+
+    /**
      * `said` holds the name and the value of the nearest element above that has one; null inside a
      * label that names a field. `tooltipAbove` is that of the wrappers around the node, or of the
      * element around its text.
@@ -63,7 +72,7 @@ export function outlineOf(page: Frame): Line[] {
       const tooltip = textOf(node.description) || (hasTooltipAbove ? tooltipAbove : "");
       const name = withIconsNamed(textOf(node.name), tooltip);
       const value = shortened(textOf(node.value), LONGEST_VALUE);
-      const { backendDOMNodeId: backendNodeId } = node;
+      const backendNodeId = elementOf(node);
       const words = name.trim();
       if (role === "InlineTextBox") return;
       if (TEXT_ROLES.has(role) && (!words || !said || said.includes(words))) return;
