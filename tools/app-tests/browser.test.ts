@@ -196,6 +196,8 @@ describe("the agent's verbs", () => {
       site.page(`<body style="margin-top: 60px"><p style="width: 300px"><img style="width: 240px" alt=""> <a href="#wraps">less this link</a>
         <label><input type="checkbox" style="position: absolute; clip: rect(0, 0, 0, 0)" onchange="location = '#hidden'">Agree</label>
         <input type="radio" aria-label="Far" style="position: absolute; left: -9999px" onchange="location = '#far'">
+        <span onmousedown="location = '#role'"><label for="role">Role</label><input id="role" style="pointer-events: none"></span>
+        <i><a href="#off" style="pointer-events: none">Next</a></i>
         <div role="button" aria-label="Tall" style="height: 3000px" onclick="location = '#tall'"></div>
         <button onclick="location = '#under'" style="height: 60px">Under</button><p style="height: 3000px">
         <header style="position: fixed; top: 0; width: 100%; height: 50px; background: white">Shop</header>
@@ -206,11 +208,13 @@ describe("the agent's verbs", () => {
       ["less this link", "#wraps"],
       ['"Agree"', "#hidden"],
       ['"Far"', "#far"],
+      ['textbox "Role"', "#role"],
       ['"Tall"', "#tall"],
     ] as const) {
       await agent.click(words);
       await waitFor(hash, async () => (await listTabs()).some(({ url }) => url.endsWith(hash)));
     }
+    await assert.rejects(agent.click('link "Next"'), /it is covered by <i> "Next"\.$/);
     const uid = await agent.uid('"Tall"');
     await agent.text("navigate", { url: site.page(TODO) });
     await assert.rejects(agent.text("click", { uid }), /no longer on the page/);

@@ -57,6 +57,14 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
   }
   if (!hit || !place) return null;
   if (holds(hit)) return place;
+  // The pointer passes through some texts and fields, and a member's click works on what holds them. A
+  // link or a button is disabled this way, and a box is clicked by its label.
+  const keepsPointer = 'a, button, iframe, [type="checkbox" i], [type="radio" i], [type="file" i]';
+  const isPassed =
+    hit === element.parentElement &&
+    window.getComputedStyle(element).pointerEvents === "none" &&
+    !element.matches(keepsPointer);
+  if (isPassed) return place;
   // Many pages hide a checkbox, and draw its label as one.
   const labels = [...(element.labels ?? [])];
   const isHidden = hit.contains(element) || labels.some((label) => label.contains(hit));

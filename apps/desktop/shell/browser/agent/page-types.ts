@@ -74,5 +74,5 @@ export type PageGlobal = {
   document: PageDocument;
   innerWidth: number;
   innerHeight: number;
-  getComputedStyle(element: PageNode): { overflowY: string };
+  getComputedStyle(element: PageNode): { overflowY: string; pointerEvents: string };
 };
