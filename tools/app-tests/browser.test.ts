@@ -195,6 +195,9 @@ describe("the agent's verbs", () => {
     await agent.visit(
       site.page(`<body style="margin-top: 60px"><p style="width: 300px"><img style="width: 240px" alt=""> <a href="#wraps">less this link</a>
         <label><input type="checkbox" style="position: absolute; clip: rect(0, 0, 0, 0)" onchange="location = '#hidden'">Agree</label>
+        <b style="position: relative"><label for="one">★</label><label for="two">★★</label>
+          <input type="radio" id="one" class="star"><input type="radio" id="two" class="star" onchange="location = '#stars'">
+          <style>.star { position: absolute; left: 0; top: 0; opacity: 0; z-index: -1 }</style></b>
         <input type="radio" aria-label="Far" style="position: absolute; left: -9999px" onchange="location = '#far'">
         <span onmousedown="location = '#role'"><label for="role">Role</label><input id="role" style="pointer-events: none"></span>
         <i><a href="#off" style="pointer-events: none">Next</a></i>
@@ -207,6 +210,7 @@ describe("the agent's verbs", () => {
       ['"Under"', "#under"],
       ["less this link", "#wraps"],
       ['"Agree"', "#hidden"],
+      ['radio "★★"', "#stars"],
       ['"Far"', "#far"],
       ['textbox "Role"', "#role"],
       ['"Tall"', "#tall"],

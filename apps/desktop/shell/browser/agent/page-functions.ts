@@ -67,7 +67,14 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
   if (isPassed) return place;
   // Many pages hide a checkbox, and draw its label as one.
   const labels = [...(element.labels ?? [])];
-  const isHidden = hit.contains(element) || labels.some((label) => label.contains(hit));
+  const isBox = element.matches('[type="checkbox" i], [type="radio" i]');
+  /** The hidden boxes of a row of stars lie in one corner, each under the label of another. */
+  function isDrawnAs(label: PageNode) {
+    const { x, y, width, height } = label.getBoundingClientRect();
+    return isBox && label.contains(hitAt({ x: x + width / 2, y: y + height / 2 }));
+  }
+  const isHidden =
+    hit.contains(element) || labels.some((label) => label.contains(hit) || isDrawnAs(label));
   if (labels.length > 0 && isHidden) return null;
   const words = hit.getAttribute("aria-label") || hit.innerText || "";
   const shown = words.replace(/\s+/g, " ").trim().slice(0, 60);

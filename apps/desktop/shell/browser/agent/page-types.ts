@@ -17,7 +17,7 @@ export type PageNode = {
   matches(selector: string): boolean;
   closest(selector: string): PageNode | null;
   querySelector(selector: string): PageNode | null;
-  contains(other: PageNode): boolean;
+  contains(other: PageNode | null): boolean;
   cloneNode(): PageNode;
   dispatchEvent(event: Event): void;
   click(): void;
