@@ -9,6 +9,8 @@ import { firstOf } from "../async/first-of.ts";
 
 /** How long a drive may take for one answer. */
 const PATIENCE_MS = 1500;
+/** For work that can wait: an unused share is connected again first, and a disk that slept starts. */
+export const WAKING_MS = 5000;
 /** A look that gets no turn for this long finds every other waiting for a silent drive. */
 const TURN_LIMIT_MS = 1000;
 const AT_ONCE = 3;

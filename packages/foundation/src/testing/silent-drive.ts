@@ -1,3 +1,4 @@
+import fs from "node:fs";
 import disk from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
 import { isOrLiesIn } from "../files/paths.ts";
@@ -18,12 +19,21 @@ export function silenceDrive(folder: string): Disposable & { held: string[] } {
     };
     Object.assign(disk, { [name]: silent });
   }
+  // This one would hold the whole thread, and the test with it, so it fails and is only noted.
+  const { lstatSync } = fs;
+  const noted = (path: string, ...more: []) => {
+    if (!isOrLiesIn(folder, String(path))) return lstatSync(path, ...more);
+    held.push(`lstatSync ${path}`);
+    throw new Error(`${path} is silent`);
+  };
+  Object.assign(fs, { lstatSync: noted });
   syncBuiltinESMExports();
   return {
     /** Each holds one of the threads that do all file work. */
     held,
     [Symbol.dispose]() {
       Object.assign(disk, usual);
+      Object.assign(fs, { lstatSync });
       syncBuiltinESMExports();
     },
   };

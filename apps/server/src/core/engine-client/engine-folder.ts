@@ -1,4 +1,5 @@
 // Which folder a workspace's engine works in, and how it is written.
+import { WAKING_MS } from "@ombrelay/foundation/files/patient-looks";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { assertAnswers } from "../real-paths/real-paths.ts";
 
@@ -26,9 +27,6 @@ export function normalizeOpencodeDirectory(
   if (platform !== "win32") return folder;
   return folder.replace(/^\\\\\?\\/, "").replace(/^\/\/\?\//, "");
 }
-
-/** A share that wasn't used for a while is connected again first, and a disk that slept starts. */
-const WAKING_MS = 5000;
 
 /**
  * Call it before the engine begins to work in a folder. Our plugins there look at the chat's folder

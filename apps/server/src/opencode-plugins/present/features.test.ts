@@ -5,6 +5,7 @@ import { existsSync } from "node:fs";
 import { appendFile, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { delimiter, dirname, join } from "node:path";
 import { after, test } from "node:test";
+import { silenceDrive } from "@ombrelay/foundation/testing/silent-drive";
 import { AGENT_PROMPT_START } from "../../agent/prompts/compose.ts";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import { chatCopiesDir } from "../../core/added-folders/read-record.ts";
@@ -315,4 +316,14 @@ test("a program that is installed during a chat is on the next command's PATH", 
   assert.ok(!(await path()).includes(folder));
   await mkdir(folder, { recursive: true });
   assert.deepEqual((await path()).slice(-2), [folder, "/bin"]);
+});
+
+test("when the project's drive goes silent during a turn, the agent is told and nothing hangs", async () => {
+  const hooks = await load(disk.a);
+  const prompt = await beginStep(hooks, "one");
+  using drive = silenceDrive(disk.a);
+  assert.deepEqual(await beginStep(hooks, "one"), prompt);
+  const call = { tool: "read", sessionID: "one", args: { filePath: "notes.md" } };
+  await assert.rejects(hooks["tool.execute.before"](call, call), /doesn't answer/);
+  assert.deepEqual(drive.held, [`lstat ${disk.a}`]);
 });

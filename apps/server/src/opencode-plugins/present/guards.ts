@@ -1,3 +1,4 @@
+import { assertDriveAnswers, WAKING_MS } from "@ombrelay/foundation/files/patient-looks";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { realPathOf } from "../../core/added-folders/real-place.ts";
 import { readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
@@ -28,6 +29,9 @@ export function createGuards(
   const home = pluginPath("OMBRELAY_MEMBER_HOME", env) ?? directory;
   const shell = { home, env: shellEnvironment(env) };
   return async (input, output) => {
+    // The guards look at the chat's folder synchronously. If its drive went silent during the turn,
+    // that would hang the agent in every project.
+    await assertDriveAnswers(directory, WAKING_MS);
     await spellAsOnDisk(input.tool, output.args, directory, home);
     const call = await readToolCall({ ...input, ...output }, directory, shell);
     for (const guard of guards) await guard?.(call);

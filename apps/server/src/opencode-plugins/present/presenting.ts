@@ -20,6 +20,7 @@ import { inboxDirFor, scratchWording } from "./scratch-and-inbox.ts";
 export function createPresenting(context: PresentContext): PresentFeature {
   const { directory, env, client, chatOfCall } = context;
   const publishSentences = createPublishSentences(context);
+  let places: { inbox: string; scratch: string } | undefined;
 
   async function present(args: Record<string, unknown>, call: ToolContext): Promise<string> {
     const given = String(args["path"]);
@@ -60,11 +61,9 @@ export function createPresenting(context: PresentContext): PresentFeature {
     },
 
     async sections() {
-      const values: Record<string, string> = {
-        publish: await publishSentences(),
-        inbox: inboxDirFor(directory, env),
-        scratch: scratchWording(directory, env),
-      };
+      // Found once, since that looks at the chat's folder, whose drive may go silent during a turn.
+      places ??= { inbox: inboxDirFor(directory, env), scratch: scratchWording(directory, env) };
+      const values: Record<string, string> = { publish: await publishSentences(), ...places };
       const filled = (_place: string, name: string) => values[name] ?? "";
       return { artifacts: PROMPT_SECTIONS.artifacts.replace(/\{\{(\w+)\}\}/g, filled) };
     },
