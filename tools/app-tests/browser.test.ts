@@ -233,10 +233,13 @@ describe("the agent's verbs", () => {
           connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = html; }
         });
         define("x-button", '<button onclick="document.title += getRootNode().host.innerText || 1"><slot></slot></button>');
-        define("x-form", "<x-button><slot></slot></x-button>");</script>`),
+        define("x-form", "<x-button><slot></slot></x-button>");
+        define("x-busy", "<style>:host { position: relative } :host::after { position: absolute; inset: 0; content: '' }</style><button>Wait</button>");</script>
+        <x-busy></x-busy>`),
     );
     for (const words of ["Save", "Send", "Pay"]) await agent.click(`button "${words}"`);
     await assert.rejects(agent.click('button "Under"'), /it is covered by <i> "Cookies"/);
+    await assert.rejects(agent.click('button "Wait"'), /it is covered by <x-busy>/);
     assert.match(await agent.text("snapshot"), /RootWebArea "SaveSend1"/);
   });
 

@@ -42,6 +42,7 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
       part = part.assignedSlot ?? part.parentElement ?? part.getRootNode().host;
     }
     if (part) return true;
+    if (!element.querySelector("slot")) return false;
     // Such a text without an element of its own is reported as the component.
     let { host } = element.getRootNode();
     while (host && host !== found) host = host.getRootNode().host;
