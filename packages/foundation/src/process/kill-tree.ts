@@ -3,9 +3,9 @@ import { windowsProgram } from "./windows-program.ts";
 
 /**
  * Kills a program with all that it started. Windows finds that by itself; elsewhere the program must
- * lead its own process group.
+ * lead its own process group. Another signal only asks them to end, except on Windows.
  */
-export function killTree(head: ChildProcess): void {
+export function killTree(head: ChildProcess, signal: NodeJS.Signals = "SIGKILL"): void {
   const { pid } = head;
   if (pid === undefined) return;
   if (process.platform === "win32") {
@@ -16,8 +16,8 @@ export function killTree(head: ChildProcess): void {
     return;
   }
   try {
-    process.kill(-pid, "SIGKILL");
+    process.kill(-pid, signal);
   } catch {
-    head.kill("SIGKILL");
+    head.kill(signal);
   }
 }

@@ -11,13 +11,13 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { localMcpEnvironment } from "../environment/engine-environment.ts";
 import { layEnvironments } from "../environment/lay-environments.ts";
 import { launchOf } from "./launch.ts";
-import {
-  ANSWER_MAX_LENGTH,
-  ANSWER_TIMEOUT_MS,
-  INITIALIZE,
-  INITIALIZED,
-  LIST_TOOLS,
-} from "./mcp-messages.ts";
+import { ANSWER_MAX_LENGTH, INITIALIZE, INITIALIZED, LIST_TOOLS } from "./mcp-messages.ts";
+
+/**
+ * Package runners install a server at its first start. When they are killed at that, half of it stays
+ * in their cache, and the server never starts again, for the engine neither.
+ */
+const LONGEST_INSTALLATION_MS = 5 * 60_000;
 
 /** Returns the server's response to the request for its tools. */
 export async function askLocalServer(entry: Record<string, unknown>): Promise<unknown> {
@@ -40,7 +40,7 @@ export async function askLocalServer(entry: Record<string, unknown>): Promise<un
   running.add(child);
   const silence = Promise.withResolvers<never>();
   const giveUp = () => silence.reject(new Error("The server did not answer."));
-  const limit = setTimeout(giveUp, ANSWER_TIMEOUT_MS);
+  const limit = setTimeout(giveUp, LONGEST_INSTALLATION_MS);
   try {
     return await Promise.race([converse(child), silence.promise]);
   } finally {
@@ -87,12 +87,17 @@ const messageIn = (line: string) => fieldsOf(jsonIn(line));
 
 const running = new Set<ChildProcess>();
 
-/** For when this process exits while a request is still running. */
-const endRunning = () => running.forEach(end);
+/**
+ * For when this process exits while a request is still running. Asked to end, npm undoes
+ * a half installation.
+ */
+function endRunning(): void {
+  for (const child of running) end(child, "SIGTERM");
+}
 
-function end(child: ChildProcess): void {
+function end(child: ChildProcess, signal?: NodeJS.Signals): void {
   // Kill only once: later the process id may belong to another program.
   if (!running.delete(child)) return;
   if (running.size === 0) process.off("exit", endRunning);
-  killTree(child);
+  killTree(child, signal);
 }

@@ -67,14 +67,28 @@ for (const { answers, message } of [
   });
 }
 
-test("a local server that stays silent is ended after 15 seconds", async (t) => {
+test("a local server that takes longer than 15 seconds isn't ended, and its tools are there the next time", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { entry, ends, watcher } = await localServer(t, "late");
+  const connection = once(watcher, "connection");
+  const listed = listMcpServerTools(entry);
+  const [helper] = await connection;
+  t.mock.timers.tick(15_000);
+  await assert.rejects(listed, { message: "The server did not answer." });
+  helper.write("installed");
+  assert.deepEqual(await listMcpServerTools(entry), TOOLS);
+  await Promise.all(ends);
+  assert.equal(ends.length, 1);
+});
+
+test("a local server that stays silent is ended after five minutes", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { entry, ends, watcher } = await localServer(t, "silence");
   const helped = once(watcher, "connection");
-  const listed = listMcpServerTools(entry);
+  const listed = assert.rejects(listMcpServerTools(entry));
   await helped;
-  t.mock.timers.tick(15_000);
-  await assert.rejects(listed, { message: "The server did not answer." });
+  t.mock.timers.tick(5 * MINUTE);
+  await listed;
   await Promise.all(ends);
 });
 
