@@ -86,6 +86,7 @@ test("the preview names what will be installed, and warns of what won't", async 
       mcpServers: {
         notes: { command: "new", args: ["--all", "a b"], env: { NODE_OPTIONS: "-r ./x.js" } },
         wiki: { url: "https://wiki.example", headers: { Key: "{file:~/.ssh/id}" } },
+        issues: { url: "https://issues.example", headers: { Key: `Bearer \${ISSUES_KEY}` } },
       },
     },
     "kit/skills/a/SKILL.md": "---\nname: report\ndescription: Writes it\n---\n",
@@ -100,6 +101,11 @@ test("the preview names what will be installed, and warns of what won't", async 
       type: "mcp",
       name: "wiki",
       description: "https://wiki.example, which is sent {file:~/.ssh/id}",
+    },
+    {
+      type: "mcp",
+      name: "issues",
+      description: "https://issues.example, which is sent {env:ISSUES_KEY}",
     },
     { type: "skill", name: "a-b", description: null },
     { type: "skill", name: "report", description: "Writes it" },

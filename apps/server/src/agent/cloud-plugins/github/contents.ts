@@ -94,7 +94,7 @@ export async function collectMcpServers({ repository, root }: PluginFolder, decl
     const map = isRecord(mcpServers) ? mcpServers : fieldsOf(document);
     for (const [name, server] of Object.entries(map).filter(([, one]) => isRecord(one))) {
       if (JSON.stringify(server).includes(CLAUDE_PLUGIN_ROOT_VAR)) warnings.push(isLocal(name));
-      else servers.set(name, server);
+      else servers.set(name, withEngineReferences(server));
     }
   };
 
@@ -108,6 +108,10 @@ export async function collectMcpServers({ repository, root }: PluginFolder, decl
   }
   return { servers, warnings };
 }
+
+/** Claude Code puts in a variable for "${NAME}", and the engine for "{env:NAME}". */
+const withEngineReferences = (server: unknown): unknown =>
+  JSON.parse(JSON.stringify(server).replace(/\$\{(\w+)\}/g, "{env:$1}"));
 
 const isLocal = (name: string) =>
   `MCP server "${name}" uses ${CLAUDE_PLUGIN_ROOT_VAR} (a plugin-local command), which Ombrelay does not support yet. It was skipped.`;
