@@ -94,6 +94,7 @@ for (const { config, light, deep = light } of [
 test("a secret inside an argument is masked, and the rest of it shown", () => {
   for (const [argument, shown] of [
     ["Authorization: Bearer abc", `Authorization: ${masked}`],
+    [`MCP_HEADERS={"Authorization": "Bearer abc"}`, `MCP_HEADERS=${masked}`],
     ["API_KEY=abc", `API_KEY=${masked}`],
     ["postgres://me:pw@db.example/tea", `postgres://me:${masked}@db.example/tea`],
     ["https://mcp.example/?api_key=abc&v=1", `https://mcp.example/?api_key=${masked}&v=1`],

@@ -70,6 +70,8 @@ function maskedAddress(url: string, redactedKeys: string[]): string {
 const FLAG = /^--?[\w-]+$/;
 /** Such as "--api-key=x", "API_KEY=x" for a container, or "Authorization: Bearer x". */
 const ASSIGNMENT = /^([\w.-]+(?:=|:\s+))(.+)$/s;
+/** All of a server's headers in one variable, such as "MCP_HEADERS={…}". */
+const ALL_HEADERS = /headers=$/i;
 
 /** Masks the argument behind a flag such as "--api-key", and what looks like a secret in the others. */
 function maskedCommand(command: readonly unknown[], redactedKeys: string[]): unknown[] {
@@ -80,7 +82,7 @@ function maskedCommand(command: readonly unknown[], redactedKeys: string[]): unk
     const [, name, value] = ASSIGNMENT.exec(word) ?? [];
     const masked = isValue
       ? maskTexts(word)
-      : name && namesSecret(name)
+      : name && (namesSecret(name) || ALL_HEADERS.test(name))
         ? `${name}${maskTexts(value)}`
         : maskedAddress(word, []);
     if (masked !== word) redactedKeys.push(`command.${at}`);
