@@ -33,6 +33,7 @@ const ENTRIES: Entry[] = [
     lock: [/\bthis\.trust\?this\.trust\(\w+\):this\.trust\b/, "this.trust&&false"],
   },
   { file: "katex.css", from: ["katex", "dist/katex.min.css"], use: "The styles of katex.js." },
+  // From version 1 on it lacks the companies' logos, which many pages show.
   { file: "lucide.js", from: ["lucide", "dist/umd/lucide.min.js"], use: "The global lucide." },
   {
     file: "mermaid.js",

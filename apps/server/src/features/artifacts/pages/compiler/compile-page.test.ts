@@ -15,11 +15,11 @@ async function compiled(source: PageSource) {
 }
 
 test("a component becomes one page with only the classes and packages that it uses", async () => {
-  const code = `import { House } from "lucide-react";
+  const code = `import { Github, House } from "lucide-react";
     import { max } from "d3-array";
     import get from "lodash/get";
     import { Badge } from "@/components/ui/badge";
-    export default () => <Badge className={'flex-grow'}><House />{max(get({}, "a", []))}</Badge>;`;
+    export default () => <Badge className={'flex-grow'}><Github /><House />{max(get({}, "a", []))}</Badge>;`;
   const title = '<A> & "B"';
   const { html, notices } = await compiled({ kind: "jsx", code, title });
   assert.match(html, /^<!doctype html><html><head><meta charset="utf-8"><meta name="viewport"/);

@@ -1,6 +1,7 @@
 // The icon set's index re-exports some 2,000 files, and loading them all takes many seconds. Where
 // icons are only imported by name, the bundler gets the index cut down to those names.
 
+/** From version 1 on it lacks the companies' logos, such as Github, which many components import. */
 export const ICON_SET = "lucide-react";
 
 const MENTION = new RegExp(`["'\`]${ICON_SET}["'\`]`, "g");
