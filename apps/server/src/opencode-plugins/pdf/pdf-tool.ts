@@ -20,6 +20,7 @@ import { type OwnFile, ownPath } from "../present/own-file.ts";
 
 const DESCRIPTION = `Prints an HTML file to a PDF, on A4 unless its CSS sets "@page { size }". Write the document as HTML first, in a small folder of its own with its images and style sheets.
 Scripts don't run, so draw charts as SVG. Only files in the page's folder and data: addresses load; nothing comes from the network.
+What is wider than the page is cut off, even where a browser would scroll. Let code wrap, and give wide tables smaller type or a larger "@page { size }".
 For fonts that print alike everywhere, add <link rel="stylesheet" href="/_fonts/fonts.css"> and use "Inter", "Source Serif 4" or "JetBrains Mono".`;
 
 /** Of code, not of data. */
