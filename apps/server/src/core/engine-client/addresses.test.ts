@@ -37,8 +37,9 @@ test("No id leads a call to another route", () => {
 });
 
 for (const [folder, pattern] of [
-  [" C:\\projects\\site\\ ", "C:/projects/site/*"],
+  [" C:\\projects\\site\\", "C:/projects/site/*"],
   ["/projects/site//", "/projects/site/*"],
+  ["/projects/clients ", "/projects/clients /*"],
   ["/", "/*"],
   ["", "/*"],
 ] as const) {

@@ -2,4 +2,4 @@ import { withoutTrailingSlashes } from "@ombrelay/foundation/values/addresses";
 
 /** The pattern with which the engine's "external_directory" rules match everything in a folder. */
 export const externalDirectoryKey = (folder: string): string =>
-  `${withoutTrailingSlashes(folder.trim().replaceAll("\\", "/"))}/*`;
+  `${withoutTrailingSlashes(folder.trimStart().replaceAll("\\", "/"))}/*`;
