@@ -110,6 +110,7 @@ test("an icon font's button is named by its tooltip, and an icon alone is addres
       [6, "generic", "", [[7, "none", "", [icon(8)]]], tooltip("Remove")],
       [9, "dialog", "", [[10, "button", "\uf00d"]], tooltip("It can't be undone")],
       [11, "link", "May", [], tooltip("31 May")],
+      [12, "link", "\uf0ce Tables", [icon(13), [14, "StaticText", "Tables"]]],
     ],
   ]);
   const lines = outlineOf(page);
@@ -125,6 +126,8 @@ test("an icon font's button is named by its tooltip, and an icon alone is addres
       "[6] dialog",
       String.raw`[7] button "\u{f00d}"`,
       '[8] link "May"',
+      '[9] link "Tables"',
+      String.raw`[10] StaticText "\u{f1f8}"`,
     ],
   );
 });

@@ -107,7 +107,8 @@ const textOf = (field?: Protocol.Accessibility.AXValue) => String(field?.value ?
 /** An icon font draws pictures for letters without a meaning. Only the tooltip says what they stand for. */
 function withIconsNamed(name: string, tooltip: string) {
   const words = name.replace(/\p{Co}/gu, "").trim();
-  if (!tooltip || words === name.trim()) return name;
+  if (words === name.trim()) return name;
+  if (!tooltip) return words || name;
   return tooltip.includes(words) ? tooltip : `${tooltip} ${words}`;
 }
 
