@@ -190,6 +190,18 @@ describe("the agent's verbs", () => {
     await agent.act("wait", { text: "2026-12-31 € 14:30 € #ff8800 € 1499 € 42 €", seconds: 5 });
   });
 
+  test("filling a code editor replaces its whole text, though its field holds only what was typed last", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(
+      site.page(`<pre>port=80</pre><textarea aria-label="Code">0</textarea><script>
+        const [text, field] = document.querySelectorAll("pre, textarea");
+        field.onkeydown = ({ key, ctrlKey, metaKey }) => key === "a" && (ctrlKey || metaKey) && text.replaceChildren();
+        field.oninput = () => (text.textContent += field.value);</script>`),
+    );
+    await agent.fill('textbox "Code"', "port=8080");
+    assert.match(await agent.text("snapshot"), /StaticText "port=8080"/);
+  });
+
   test("a click reaches what wraps, what is taller than the view and what a header or its label hides", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(

@@ -63,6 +63,7 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
       acting(`Filled ${named}`);
+      if (ready.isArea) await selectAllByKeys(tab);
       if (ready.takes === "value") await element.inPage(inThePage.setValue, text);
       // It goes to the focused element, in whichever frame that is.
       else await tab.send("Input.insertText", { text });
@@ -136,6 +137,19 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
   }
 
   return { click, fill, press, select };
+}
+
+/**
+ * Many code editors draw their text themselves, and take what is typed from a hidden field. Only by
+ * these keys do they select the whole text.
+ */
+async function selectAllByKeys(tab: DrivenTab) {
+  await drawFrame(tab);
+  const { value: isMac } = await tab.evaluate('navigator.platform.startsWith("Mac")');
+  const key = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65, modifiers: isMac ? 4 : 2 };
+  for (const type of ["rawKeyDown", "keyUp"] as const) {
+    await tab.send("Input.dispatchKeyEvent", { type, ...key });
+  }
 }
 
 type PageElement = Awaited<ReturnType<DrivenTab["objectOf"]>>;

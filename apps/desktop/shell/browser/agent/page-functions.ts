@@ -93,7 +93,7 @@ export function clickByScript(this: PageNode) {
   element.click();
 }
 
-type Readiness = { refusal: string } | { takes: "text" | "value" };
+type Readiness = { refusal: string } | { takes: "text" | "value"; isArea?: boolean };
 
 /**
  * Focuses the element and selects what it holds. A field with a picker takes no text, only a whole
@@ -133,7 +133,7 @@ export function readyToFill(this: PageNode, text: string): Readiness {
   if (example) return { takes: "value" };
   if (isField) this.select();
   else this.ownerDocument.getSelection()?.selectAllChildren(this);
-  return { takes: "text" };
+  return { takes: "text", isArea: this.localName === "textarea" };
 }
 
 export function setValue(this: PageNode, value: string) {
