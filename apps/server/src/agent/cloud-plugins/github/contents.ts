@@ -109,7 +109,7 @@ export async function collectMcpServers({ repository, root }: PluginFolder, decl
   return { servers, warnings };
 }
 
-/** Claude Code puts in a variable for "${NAME}", and the engine for "{env:NAME}". */
+/** Such plugins write a variable as "${NAME}", and the engine as "{env:NAME}". */
 const withEngineReferences = (server: unknown): unknown =>
   JSON.parse(JSON.stringify(server).replace(/\$\{(\w+)\}/g, "{env:$1}"));
 
