@@ -325,5 +325,5 @@ test("when the project's drive goes silent during a turn, the agent is told and 
   assert.deepEqual(await beginStep(hooks, "one"), prompt);
   const call = { tool: "read", sessionID: "one", args: { filePath: "notes.md" } };
   await assert.rejects(hooks["tool.execute.before"](call, call), /doesn't answer/);
-  assert.deepEqual(drive.held, [`lstat ${disk.a}`]);
+  assert.deepEqual(drive.held, [`stat ${disk.a}`]);
 });

@@ -1,4 +1,6 @@
-import { assertDriveAnswers, WAKING_MS } from "@ombrelay/foundation/files/patient-looks";
+import { stat } from "node:fs/promises";
+import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { NoAnswer, WAKING_MS } from "@ombrelay/foundation/files/patient-looks";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { realPathOf } from "../../core/added-folders/real-place.ts";
 import { readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
@@ -26,15 +28,33 @@ export function createGuards(
     createPlenvoFoldersGuard(directory, env),
     ...afterwards,
   ];
+  const assertAnswers = createDriveCheck(directory);
   const home = pluginPath("OMBRELAY_MEMBER_HOME", env) ?? directory;
   const shell = { home, env: shellEnvironment(env) };
   return async (input, output) => {
-    // The guards look at the chat's folder synchronously. If its drive went silent during the turn,
-    // that would hang the agent in every project.
-    await assertDriveAnswers(directory, WAKING_MS);
+    await assertAnswers();
     await spellAsOnDisk(input.tool, output.args, directory, home);
     const call = await readToolCall({ ...input, ...output }, directory, shell);
     for (const guard of guards) await guard?.(call);
+  };
+}
+
+/**
+ * The guards look at the chat's folder synchronously. If its drive went silent during the turn, that
+ * would hang the agent in every project. A single look, which all waiting calls share, is several
+ * times faster than `assertDriveAnswers`.
+ */
+function createDriveCheck(directory: string): () => Promise<void> {
+  let look: Promise<void> | undefined;
+  const forget = () => {
+    look = undefined;
+  };
+  return () => {
+    look ??= stat(directory).then(forget, forget);
+    const onTimeout = () => {
+      throw new NoAnswer(directory, true);
+    };
+    return firstOf(look, { ms: WAKING_MS, onTimeout });
   };
 }
 
