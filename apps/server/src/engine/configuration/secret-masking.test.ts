@@ -94,6 +94,8 @@ for (const { config, light, deep = light } of [
 test("a secret inside an argument is masked, and the rest of it shown", () => {
   for (const [argument, shown] of [
     ["Authorization: Bearer abc", `Authorization: ${masked}`],
+    ["Authorization:Bearer abc", `Authorization:${masked}`],
+    ["--header=Authorization: Bearer abc", `--header=${masked}`],
     [`MCP_HEADERS={"Authorization": "Bearer abc"}`, `MCP_HEADERS=${masked}`],
     ["API_KEY=abc", `API_KEY=${masked}`],
     ["postgres://me:pw@db.example/tea", `postgres://me:${masked}@db.example/tea`],

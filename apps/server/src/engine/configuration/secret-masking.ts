@@ -68,10 +68,13 @@ function maskedAddress(url: string, redactedKeys: string[]): string {
 }
 
 const FLAG = /^--?[\w-]+$/;
-/** Such as "--api-key=x", "API_KEY=x" for a container, or "Authorization: Bearer x". */
-const ASSIGNMENT = /^([\w.-]+(?:=|:\s+))(.+)$/s;
-/** All of a server's headers in one variable, such as "MCP_HEADERS={…}". */
-const ALL_HEADERS = /headers=$/i;
+/**
+ * Such as "--api-key=x", "API_KEY=x" for a container, or "Authorization: Bearer x". Only a header may
+ * lack the blank, since "token-server:latest" is an image.
+ */
+const ASSIGNMENT = /^([\w.-]+(?:=|:\s+)|(?:authorization|x-[\w-]+):)(.+)$/is;
+/** One header, or all of them in one variable, such as "MCP_HEADERS={…}". */
+const HEADERS = /headers?=$/i;
 
 /** Masks the argument behind a flag such as "--api-key", and what looks like a secret in the others. */
 function maskedCommand(command: readonly unknown[], redactedKeys: string[]): unknown[] {
@@ -82,7 +85,7 @@ function maskedCommand(command: readonly unknown[], redactedKeys: string[]): unk
     const [, name, value] = ASSIGNMENT.exec(word) ?? [];
     const masked = isValue
       ? maskTexts(word)
-      : name && (namesSecret(name) || ALL_HEADERS.test(name))
+      : name && (namesSecret(name) || HEADERS.test(name))
         ? `${name}${maskTexts(value)}`
         : maskedAddress(word, []);
     if (masked !== word) redactedKeys.push(`command.${at}`);
