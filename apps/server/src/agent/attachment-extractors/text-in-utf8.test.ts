@@ -14,6 +14,11 @@ for (const [encoding, written, text] of [
   ["an older Mac", "F\x9ars\x8aljning \xd2p\x8c lager\xd3", SWEDISH],
   ["Windows in Polish", "\xa3ukasz W\xf3jcik zap\xb3aci\xb3", /^Łukasz Wójcik zapłacił$/],
   [
+    "Windows in Polish, whose bytes look like Chinese ones",
+    "cz\xb3owieka doprowadzi\xb3o do akt\xf3w barbarzy\xf1stwa, kt\xf3re wstrz\xb9sn\xea\xb3y sumieniem ludzko\x9cci, i \xbfe og\xb3oszono uroczy\x9ccie",
+    /^człowieka doprowadziło do aktów barbarzyństwa, które wstrząsnęły sumieniem ludzkości, i że ogłoszono uroczyście$/,
+  ],
+  [
     "Windows in Russian",
     "\xc8\xe2\xe0\xed\xee\xe2 \xed\xe5 \xef\xeb\xe0\xf2\xe8\xeb",
     /^Иванов не платил$/,

@@ -96,17 +96,21 @@ const CLEARLY_FOREIGN = 25;
 const FEWEST_LETTERS = 4;
 /** Reached only by Chinese, Japanese and Korean, whose bytes can look like Polish or German words. */
 const CERTAIN = 100;
+/** No word of a Polish or German text has so many letters outside ASCII in a row. */
+const ROW_OF_LETTERS = /[\x80-\xff]{5}/;
 
 /** The encoding of a text whose language is clearly no Western one. */
 function foreignEncodingOf(bytes: Buffer): { name: string; isCertain: boolean } | undefined {
-  const letters = bytes.toString("latin1").match(/[\x80-\xff]/g) ?? [];
+  const text = bytes.toString("latin1");
+  const letters = text.match(/[\x80-\xff]/g) ?? [];
   if (letters.length < FEWEST_LETTERS) return undefined;
   // The standard decoder has no ISO-2022-KR, and Unicode has been ruled out.
   const guesses = analyse(bytes).filter(({ name }) => !/^(?:UTF|ISO-2022)/.test(name));
   const western = guesses.find(({ name }) => /^(?:windows-1252|ISO-8859-1)$/.test(name));
   const [best] = guesses;
   if (!best || best.confidence - (western?.confidence ?? 0) < CLEARLY_FOREIGN) return undefined;
-  return { name: best.name.toLowerCase(), isCertain: best.confidence === CERTAIN };
+  const isCertain = best.confidence === CERTAIN && ROW_OF_LETTERS.test(text);
+  return { name: best.name.toLowerCase(), isCertain };
 }
 
 /** Most texts in Windows-1252 are invalid as Shift-JIS, and the others hold no kana. */
