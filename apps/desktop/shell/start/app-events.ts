@@ -31,7 +31,7 @@ export function wireAppEvents(parts: Parts) {
     endNow: shutdown.endNow,
   });
   app.on("before-quit", () => quit.quitting() && parts.account.sessionsHandOver.stop());
-  followLastWindow(parts, quit);
+  followWindowCloses(parts, quit);
   if (launch.platform === "win32") {
     // An installer may already be replacing the app's files; a listener prevents the error dialog.
     const logUncaught = (error: Error) =>
@@ -70,10 +70,10 @@ export function wireAppEvents(parts: Parts) {
 }
 
 /**
- * The browser's tabs end with the last window, and the windows that its page has opened with each. The member
- * is asked first if one holds unsaved text.
+ * With an app window go the windows that its page has opened, and with the last one the browser's tabs, too.
+ * The member is asked first if one of them holds unsaved text.
  */
-function followLastWindow({ launch, windows, browser }: Parts, quit: QuitHold) {
+function followWindowCloses({ launch, windows, browser }: Parts, quit: QuitHold) {
   // An update's install closes the windows on macOS first, and quits only when all of them are gone.
   let isInstalling = false;
   const isEnding = () => quit.quitting() || isInstalling;
