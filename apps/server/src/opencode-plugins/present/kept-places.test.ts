@@ -133,6 +133,7 @@ const GONE: [command: string, place: string][] = [
   [`node -e "const { rename } = require('fs'); rename('x', 'y', (e) => { a = e; })"`, "x"],
   // What no string names that is followed.
   [python("l = [", "  'x',", "]", "for f in l:", "  subprocess.run(['mv', f, '/tmp/old'])"), ""],
+  [python("f = os.path.join('x', 'a')", "subprocess.run(['mv', f, '/tmp/old'])"), "x"],
   [python('s = """', "rm x", '"""', "subprocess.run(['/bin/bash', '-c', s])"), "x"],
   [python("from pathlib import Path", "for p in plan:", "  p['old'].rename(p['new'])"), "old"],
   ["node - <<'EOF'\nconst n = f.replace(/'/g, ''); fs.renameSync(f, n)\nEOF", ""],
@@ -225,6 +226,9 @@ for (const command of [
     "df = df.replace(names)",
     "day = sales['day'].rename('Day')",
     "df.groupby('day').sum().rename('Sum').to_csv('b.csv')",
+    "last = (sales.groupby('day')['amount']",
+    "  .max()",
+    "  .rename('Last'))",
   ),
   // What comments, descriptions and messages say.
   python(
@@ -249,6 +253,7 @@ for (const command of [
     "  subprocess.run(['soffice', '--convert-to', 'pdf', path])",
     "work = '/tmp/work'",
     "subprocess.run(['rm', '-r', work])",
+    "subprocess.run(['mv', work, 'out'])",
   ),
   'Rscript -e \'write.csv(rename(read.csv("a.csv"), Day = Tag), "b.csv")\'',
   python("t = tempfile.mkdtemp()", "unzip('a.docx', t)", "shutil.rmtree(t)"),

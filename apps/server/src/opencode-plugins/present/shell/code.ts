@@ -15,7 +15,7 @@ const CALL = /\s*(?:\(|\s(?=["'$@<]|(?:glob|for|POSIX)\b))/;
  */
 const onPath = ({ source }: RegExp) =>
   new RegExp(
-    String.raw`(?=\.re)(?<!\bdf\d*(?:\.\w+|\[[^[\]]*\])*|\[["'][^[\]]*\](?=\.replace|\.rename\(["'])|\b(?:sum|mean|count|size|value_counts)\([^()]*\))${source}`,
+    String.raw`(?=\.re)(?<!\bdf\d*(?:\.\w+|\[[^[\]]*\])*|\[["'][^[\]]*\](?=\.replace|\.rename\(["'])|\b(?:sum|mean|count|size|value_counts|nunique|max|min|agg)\([^()]*\)\s*)${source}`,
   );
 
 /**
@@ -86,13 +86,17 @@ function commandsIn(code: string, strings: readonly string[]): string[] {
     const start = index + call.indexOf("(");
     const args = ARGUMENTS.exec(outline.slice(start, start + MOST_READ))?.[0];
     if (!groups?.["name"] || !args) return any;
-    const given = originOf(code.slice(start, start + args.length));
-    const { texts, isOpen } = textsBehind([given], variables);
+    // In their order, since "mv" takes away all but the last, and each with the "(" or "," before it.
+    const given = [...args.slice(1, -1).matchAll(EACH_ARGUMENT)].map(
+      ({ 0: { length }, index: at }) => originOf(code.slice(start + at, start + at + 1 + length)),
+    );
+    const texts = given.flatMap((origin) => textsBehind([origin], variables).texts);
+    const { isOpen } = textsBehind(given, variables);
     // A list or text of several lines isn't followed, nor is a folder's content.
     const isUnclear = (name: string) =>
       variables.has(name) &&
       textsBehind([{ strings: [], names: [name] }], variables).texts.length === 0;
-    if (isOpen || given.names.some(isUnclear)) {
+    if (isOpen || given.some(({ names }) => names.some(isUnclear))) {
       if (texts.some((text) => SHELLS.has(lastName(text)))) return any;
       commands.push([texts[0], UNKNOWN].join(" "));
     }
@@ -110,6 +114,7 @@ function removedInCode(code: string): string[] | undefined {
 }
 
 const ARGUMENT = /^(?:"[^"\n]*"|'[^'\n]*'|[^(),'"]|\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\))*/;
+const EACH_ARGUMENT = new RegExp(`${ARGUMENT.source.slice(1, -1)}+`, "g");
 
 const ARGUMENTS = /^\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\)/;
 
