@@ -92,9 +92,12 @@ for (const { config, light, deep = light } of [
 }
 
 test("a secret inside an argument is masked, and the rest of it shown", () => {
-  for (const [argument, shown] of [
+  for (const [argument, shown, flag = "-e"] of [
     ["Authorization: Bearer abc", `Authorization: ${masked}`],
-    ["Authorization:Bearer abc", `Authorization:${masked}`],
+    ["Authorization:Bearer abc", `Authorization:${masked}`, "--header"],
+    ["Cookie: id=abc", `Cookie: ${masked}`, "-H"],
+    [`{"Authorization": "Bearer abc"}`, masked, "--headers"],
+    ["--env=API_KEY=abc", `--env=API_KEY=${masked}`],
     ["--header=Authorization: Bearer abc", `--header=${masked}`],
     [`MCP_HEADERS={"Authorization": "Bearer abc"}`, `MCP_HEADERS=${masked}`],
     ["API_KEY=abc", `API_KEY=${masked}`],
@@ -105,9 +108,9 @@ test("a secret inside an argument is masked, and the rest of it shown", () => {
     ["--keyboard-token=abc", `--keyboard-token=${masked}`],
     ["--key={env:KEY}", "--key={env:KEY}"],
   ]) {
-    const entry = { command: ["run", "-e", argument] };
+    const entry = { command: ["run", flag, argument] };
     const { config } = redactMcpConfig(entry);
-    assert.deepEqual(config, { command: ["run", "-e", shown] });
+    assert.deepEqual(config, { command: ["run", flag, shown] });
     assert.deepEqual(withStoredSecrets({ own: config }, { own: entry }), { own: entry });
   }
 });

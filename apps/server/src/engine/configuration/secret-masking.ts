@@ -68,13 +68,13 @@ function maskedAddress(url: string, redactedKeys: string[]): string {
 }
 
 const FLAG = /^--?[\w-]+$/;
-/**
- * Such as "--api-key=x", "API_KEY=x" for a container, or "Authorization: Bearer x". Only a header may
- * lack the blank, since "token-server:latest" is an image.
- */
-const ASSIGNMENT = /^([\w.-]+(?:=|:\s+)|(?:authorization|x-[\w-]+):)(.+)$/is;
+/** Such as "--api-key=x", a container's "API_KEY=x" or "--env=API_KEY=x", or "Authorization: Bearer x". */
+const ASSIGNMENT = /^((?:--env=)?[\w.-]+(?:=|:\s+))(.+)$/s;
 /** One header, or all of them in one variable, such as "MCP_HEADERS={…}". */
 const HEADERS = /headers?=$/i;
+const HEADER_FLAG = /^(?:-H|--?[\w-]*headers?)$/;
+/** Behind such a flag. Elsewhere a name without the blank is an image, such as "token-server:latest". */
+const HEADER = /^([\w-]+:\s*|)(.*)$/s;
 
 /** Masks the argument behind a flag such as "--api-key", and what looks like a secret in the others. */
 function maskedCommand(command: readonly unknown[], redactedKeys: string[]): unknown[] {
@@ -82,10 +82,11 @@ function maskedCommand(command: readonly unknown[], redactedKeys: string[]): unk
     if (typeof word !== "string") return word;
     const before = String(command[at - 1]);
     const isValue = FLAG.test(before) && namesSecret(before) && !word.startsWith("-");
-    const [, name, value] = ASSIGNMENT.exec(word) ?? [];
+    const isHeader = HEADER_FLAG.test(before);
+    const [, name = "", value] = (isHeader ? HEADER : ASSIGNMENT).exec(word) ?? [];
     const masked = isValue
       ? maskTexts(word)
-      : name && (namesSecret(name) || HEADERS.test(name))
+      : isHeader || namesSecret(name) || HEADERS.test(name)
         ? `${name}${maskTexts(value)}`
         : maskedAddress(word, []);
     if (masked !== word) redactedKeys.push(`command.${at}`);
@@ -148,12 +149,6 @@ function maskTexts(value: unknown): unknown {
   return isRecord(value) ? mapFields(value, maskTexts) : value;
 }
 
-/** Whether a server's address or argument, at the path in its entry, was shown as this text. */
-function isShownAs(kept: unknown, shown: string, path: readonly string[]): boolean {
-  if (path.includes("command")) return maskedCommand([kept], [])[0] === shown;
-  return typeof kept === "string" && maskedAddress(kept, []) === shown;
-}
-
 /**
  * For each argument that a client sends: the stored one that was shown as this, if possible behind the
  * same word. Only a bare mask needs that word, such as "--api-key", to tell which secret it stands for.
@@ -184,8 +179,10 @@ export function withStoredSecrets(given: Fields, stored: unknown): Fields {
     }
     if (isRecord(value)) return mapFields(value, below);
     if (typeof value !== "string" || !value.includes(REDACTED_VALUE)) return value;
-    if (kept !== undefined && (value === REDACTED_VALUE || isShownAs(kept, value, path)))
-      return kept;
+    // An argument was found by what it was shown as.
+    const isShown =
+      typeof kept === "string" && (path.at(-2) === "command" || maskedAddress(kept, []) === value);
+    if (kept !== undefined && (value === REDACTED_VALUE || isShown)) return kept;
     throw invalidPayload(
       `${path.join(".")} is masked and no value is stored for it: give the real one`,
     );
