@@ -45,6 +45,8 @@ const OF_FOLDERS: Kind[] = [
 /** The runtime's own files, and folders of which one part is like another. */
 const LEFT_OUT =
   /^(\.cache|\.desktop-stand-in)\b|Default Partition|Partitions|Singleton|Local State|(snapshot|-copies)\/./;
+/** A file beside the skills' folders is no skill, as a README there, so nothing needs to be said. */
+const STRAY = /content\/skills\/[^/]+ is a file$/;
 const IDS = /(?<=_|\b)(?=\w*\d)\w{8,}|\d{4}-\d\d-\d\d/g;
 
 /** All that can happen to the home folder, in the same order for each that was used in the same way. */
@@ -57,7 +59,7 @@ export async function listDamages(home: string): Promise<Damage[]> {
     if (!LEFT_OUT.test(path)) places.set(name, { path, kinds });
   }
   const names = [...places.keys()].sort();
-  return names.flatMap((name) => {
+  const damages = names.flatMap((name) => {
     const { path, kinds } = places.get(name)!;
     return kinds.map(({ is, keepsContent = false, apply }) => ({
       name: `${name} ${is}`,
@@ -68,4 +70,5 @@ export async function listDamages(home: string): Promise<Damage[]> {
       },
     }));
   });
+  return damages.filter(({ name }) => !STRAY.test(name));
 }
