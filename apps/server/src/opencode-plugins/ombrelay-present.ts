@@ -14,6 +14,7 @@ import { createGoals } from "./present/goals.ts";
 import { createGuards } from "./present/guards.ts";
 import { createInboxOutputs } from "./present/inbox-outputs.ts";
 import { createLostConnectors } from "./present/lost-connectors.ts";
+import { createNewerFiles } from "./present/newer-files.ts";
 import { guardPlainText } from "./present/plain-text-guard.ts";
 import { createPresenting } from "./present/presenting.ts";
 import { shellVariables } from "./present/shell-variables.ts";
@@ -27,6 +28,7 @@ export async function ombrelayPresent(input: PluginInput) {
     createPresenting(context),
     createStricterRules(context),
     createLostConnectors(context),
+    createNewerFiles(context),
     createFirstCopies(context),
     createInboxOutputs(context),
     { beforeCall: guardPlainText },

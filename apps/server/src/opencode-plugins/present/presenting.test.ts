@@ -106,7 +106,8 @@ test("what the engine can't read is read from a text copy, or refused with the r
     ["export.csv", true],
     ["Pose.msg", true],
   ] as const) {
-    const call = { tool: "write", sessionID: "one" };
+    // In a chat that has read none of them: they have changed since the other one did.
+    const call = { tool: "write", sessionID: "two" };
     const written = hooks["tool.execute.before"](call, { args: { filePath, content: "text" } });
     await (isWritten ? written : assert.rejects(written, /writes only plain text/));
   }

@@ -39,6 +39,8 @@ export type ToolCall = Shell & {
   gone: readonly string[];
   /** What it may write. */
   written: readonly string[];
+  /** The files of which a file tool leaves nothing as it was. */
+  replaced: readonly string[];
   /** The files that a shell command runs as programs. */
   started: readonly string[];
   /** Every real path that a path may refer to. */
@@ -160,7 +162,7 @@ export const spellAsOnDisk = (
     return onDisk === full ? path : onDisk;
   });
 
-function readFileCall(tool: string, args: unknown) {
+export function readFileCall(tool: string, args: unknown) {
   const written = changedPaths(tool, args);
   const path = stringArg(args, pathKeyOf(tool));
   const reads = tool === "read" || SEARCH_TOOLS.includes(tool);
@@ -171,7 +173,10 @@ function readFileCall(tool: string, args: unknown) {
     return action === "Move to" && updated ? [updated] : [];
   });
   const paths = reads ? (path ? [path] : []) : written;
-  return { paths, searched: [], gone, written, started: [] };
+  const updates = patchSteps(args).filter(({ action }) => action === "Update File");
+  const edited = tool === "edit" ? written : updates.map(({ path }) => path);
+  const replaced = written.filter((path) => !edited.includes(path));
+  return { paths, searched: [], gone, written, replaced, started: [] };
 }
 
 /** The folder that a shell command runs in, as written. */
@@ -195,6 +200,7 @@ async function readShellCall(args: unknown, directory: string, shell: Shell) {
     searched: [...reach.searched],
     gone: [...reach.gone],
     written: [...reach.written],
+    replaced: [],
     started: [...reach.started],
   };
 }

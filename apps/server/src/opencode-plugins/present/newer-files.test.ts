@@ -1,0 +1,84 @@
+// Through the plugin's hooks, called as the engine does, and on a real disk.
+import assert from "node:assert/strict";
+import { readFile, utimes, writeFile } from "node:fs/promises";
+import { after, test } from "node:test";
+import type { EngineClient } from "../engine-hooks.ts";
+import { ombrelayPresent } from "../ombrelay-present.ts";
+import { createMemberDisk } from "./testing/member-disk.ts";
+
+const disk = await createMemberDisk();
+after(() => disk.remove());
+Object.assign(process.env, disk.env);
+
+type Step = "read" | "write" | "edit" | "replace by patch" | "member saves" | "restart";
+
+/** Plays the steps on one file. Returns the file's text, with the sentence of a refused step. */
+async function play(steps: readonly Step[]) {
+  const file = await disk.put("A/plan.md", "first\n");
+  const calls: object[] = [];
+  const client: EngineClient = {
+    call: async (_, path) => ({
+      data: path.endsWith("/message") ? [{ info: { role: "assistant" }, parts: calls }] : {},
+    }),
+  };
+  const start = () => ombrelayPresent({ directory: disk.a, client });
+  let hooks = await start();
+  for (const [index, step] of steps.entries()) {
+    if (step === "restart") {
+      hooks = await start();
+      continue;
+    }
+    if (step === "member saves") {
+      await writeFile(file, `${await readFile(file, "utf8")}member ${index}\n`);
+      // Otherwise it might lie in the same millisecond as the agent's call.
+      await utimes(file, new Date(), Date.now() / 1000 + 1);
+      continue;
+    }
+    const tool = step === "replace by patch" ? "apply_patch" : step;
+    const patchText = "*** Begin Patch\n*** Add File: plan.md\n+agent\n*** End Patch";
+    const args = tool === "apply_patch" ? { patchText } : { filePath: "plan.md" };
+    const call = { tool, sessionID: "one", args };
+    try {
+      await hooks["tool.execute.before"](call, call);
+    } catch (error) {
+      return `${await readFile(file, "utf8")}${(error as Error).message}`;
+    }
+    const text = await readFile(file, "utf8");
+    if (step === "edit") await writeFile(file, text.replace("first", "edited"));
+    else if (step !== "read") await writeFile(file, `agent ${index}\n`);
+    await hooks["tool.execute.answer"](call, { text: "" });
+    const state = {
+      status: "completed",
+      input: args,
+      time: { start: Date.now(), end: Date.now() },
+    };
+    calls.push({ type: "tool", tool, state });
+  }
+  return readFile(file, "utf8");
+}
+
+for (const steps of [
+  ["read", "member saves", "write"],
+  ["write", "member saves", "write"],
+  ["read", "member saves", "replace by patch"],
+  // The edit itself is sound, but doesn't show the agent what else is new.
+  ["read", "member saves", "edit", "write"],
+  ["read", "restart", "member saves", "write"],
+  ["read", "restart", "member saves", "edit", "write"],
+] satisfies Step[][]) {
+  test(`${steps.join(", ")}: what the member saved stays, and the agent is told to read it`, async () => {
+    assert.match(await play(steps), /member \d\n.*plan\.md was not written: .* Read it again/s);
+  });
+}
+
+for (const steps of [
+  ["member saves", "write"],
+  ["read", "write", "edit", "write"],
+  ["read", "member saves", "read", "write"],
+  ["read", "member saves", "edit", "read", "write", "write"],
+  ["read", "write", "restart", "write"],
+] satisfies Step[][]) {
+  test(`${steps.join(", ")}: the agent has seen what it replaces`, async () => {
+    assert.equal(await play(steps), `agent ${steps.length - 1}\n`);
+  });
+}
