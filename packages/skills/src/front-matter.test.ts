@@ -17,6 +17,11 @@ test("the block at the start of a file is parted from its text", () => {
       data: { hint: "[a] [b]", description: "Use it: when", tools: ["a", "b"] },
       body: "Hi",
     },
+    {
+      text: "---\nnote: |\n  Use it: when: so\nargs:\n- name: a\n  hint: A zone (as: b)\n---\nHi",
+      data: { note: "Use it: when: so\n", args: [{ name: "a", hint: "A zone (as: b)" }] },
+      body: "Hi",
+    },
     // Text between two horizontal rules is not front matter, and must survive a save.
     { text: "---\nOur rules\n---\nHi", data: {}, body: "---\nOur rules\n---\nHi" },
   ]) {

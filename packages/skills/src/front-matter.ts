@@ -91,14 +91,23 @@ function parseBlock(block: string, { intAsBigInt = false } = {}): Document {
   return document;
 }
 
+/** A key at the margin with all the lines of its value. */
+const ENTRY = /^[^\s-].*(?:\r?\n(?:[ \t-].*)?)*/gm;
+const KEY_WITH_VALUE = /^([ \t]*(?:- +)?[\w-]+:[ \t]+)(\S.*)$/gm;
+
 /**
  * Front matter is written by hand, and other readers, the engine among them, take `hint: [a] [b]` and
- * `description: For letters: be brief` for the texts that they are meant to be.
+ * `description: For letters: be brief` for the texts that they are meant to be. Only in an invalid
+ * entry, since such a line of a longer text is no key.
  */
-const quoteUnreadable = (block: string, parse: (text: string) => Document): string =>
-  block.replace(/^([\w-]+:[ \t]+)(\S.*)$/gm, (line, key: string, value: string) =>
-    parse(line).errors.length > 0 ? key + JSON.stringify(value.trimEnd()) : line,
-  );
+function quoteUnreadable(block: string, parse: (text: string) => Document): string {
+  const isInvalid = (text: string) => parse(text).errors.length > 0;
+  const quoteIn = (entry: string) =>
+    entry.replace(KEY_WITH_VALUE, (line, key: string, value: string) =>
+      isInvalid(line) ? key + JSON.stringify(value.trimEnd()) : line,
+    );
+  return block.replace(ENTRY, (entry) => (isInvalid(entry) ? quoteIn(entry) : entry));
+}
 
 /** An invalid block can hold a fault at each character, and the traces take most of the time. */
 function withoutStackTraces<Result>(work: () => Result): Result {
