@@ -76,6 +76,7 @@ for (const [name, tool, args] of [
   ],
   ["j.pdf", "bash", { command: `soffice --convert-to pdf --outdir '${added}' x/*.docx` }],
   ["k.docx", "bash", { command: "textutil -convert docx ./k.rtf", workdir: added }],
+  ["l.jpg", "bash", { command: "convert x.tif -resize 50% l.jpg", workdir: added }],
   ["d.xlsx", "bash", { command: "python3 - <<'EOF'\nbook.save('d.xlsx')\nEOF", workdir: added }],
 ] as const) {
   test(`${name} is copied before its first change, and not again`, async () => {

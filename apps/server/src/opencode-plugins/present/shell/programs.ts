@@ -2,7 +2,8 @@
 import { isCode, isInterpreter } from "./code-strings.ts";
 import { BEGINS_AS_PATH, LONGEST_PATH, lastName, PATH_START } from "./values.ts";
 
-export const named = (names: string) => new Set(names.split(/\s+/));
+/** An empty text names none. */
+export const named = (names: string) => new Set(names.split(/\s+/).filter(Boolean));
 
 /**
  * Programs that run the command behind them: how many operands of their own stand before it, and which
