@@ -131,6 +131,20 @@ test("what is renamed in the app keeps its link, and what comes to its old path 
   }
 });
 
+test("an agent that puts a withdrawn page online again is told to say so", async (t) => {
+  const { cloud, write, publish, withdraw, at } = await runPublishingServer(t);
+  await write({ "menu.html": PAGE });
+  const notesOf = async (as?: "window") => (await publish("menu.html", { as })).body["notes"];
+  assert.deepEqual([await notesOf(), await notesOf()], [undefined, undefined]);
+  await withdraw({ path: at("menu.html") });
+  assert.match(String(await notesOf()), /had been withdrawn before, and is online again/);
+  assert.equal(await notesOf(), undefined);
+  cloud.artifacts.clear(); // withdrawn in the console
+  assert.match(String(await notesOf()), /had been withdrawn before/);
+  await withdraw({ path: at("menu.html") });
+  assert.equal(await notesOf("window"), undefined);
+});
+
 test("who can't withdraw a page from here is told where it is still published", async (t) => {
   const { cloud, ask, write, publish, withdraw, at } = await runPublishingServer(t);
   const refusalOf = async (path: string) => (await withdraw({ path: at(path) })).body["message"];

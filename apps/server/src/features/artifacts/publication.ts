@@ -10,6 +10,7 @@ import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import {
   findPublished,
   type PublishedPlace,
+  publishedFieldsByPath,
   READ_RECORDS,
   rememberPublished,
   warnOnFailure,
@@ -116,17 +117,34 @@ type Published = {
   html: string;
 };
 
-/** Keeps the publish for the badge and the Artifacts list. Returns a note when the badge won't know. */
+/** Keeps the publish for the badge and the Artifacts list. Returns what the agent has to tell of it. */
 export async function recordPublish(
   publication: Publication,
   place: RealPlace,
   { recordPlace, version, source, ...page }: Published,
 ): Promise<string[]> {
+  const notes = await withdrawnBefore(publication, place, version);
   const isKept = await rememberPublished(publication.config, recordPlace, version, source);
   await recordAsPresented(publication, place, page);
-  if (isKept) return [];
+  if (isKept) return notes;
   return [
+    ...notes,
     "It is published, but the app could not record that, so it does not show this version. The disk may be full: free some space, then publish again.",
+  ];
+}
+
+/** A scheduled task may publish a page that the member has taken back since, and nobody would notice. */
+async function withdrawnBefore(
+  { config, caller }: Publication,
+  { root, canonical }: RealPlace,
+  { id }: PublishedVersion,
+): Promise<string[]> {
+  if (caller.byMember) return [];
+  const before = (await publishedFieldsByPath(config, root)).get(canonical)?.fields;
+  // One that was withdrawn elsewhere, such as in the console, is still recorded as published.
+  if (!before || (before.published && before.artifactId === id)) return [];
+  return [
+    "It had been withdrawn before, and is online again now. Say so when you answer, in case the member doesn't want that.",
   ];
 }
 
