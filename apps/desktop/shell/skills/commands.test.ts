@@ -243,6 +243,21 @@ test("a skill is listed, read, saved and removed by its name, never through a li
   assert.equal((await commands.uninstallSkill(null, "report")).stderr, "Skill not found");
 });
 
+test("a save in one window doesn't silently replace what another window has saved since", async (t) => {
+  const { skills, commands } = await skillsDesk(t);
+  await put(skills, { "report/SKILL.md": skillMd("report") });
+  const [one, two] = [{ sender: {} }, { sender: {} }];
+  for (const page of [one, two]) await commands.readLocalSkill(page, "report");
+  const save = (page: typeof one, text: string) =>
+    commands.writeLocalSkill(page, "report", skillMd("report", text));
+  const saved = [await save(two, "two"), await save(two, "two again"), await save(one, "one")];
+  assert.deepEqual(
+    saved.map(({ ok }) => ok),
+    [true, true, false],
+  );
+  assert.equal((await save(one, "one")).ok, true);
+});
+
 test("files are listed only for skills in the app's own places", async (t) => {
   const { home, roots, skills, commands } = await skillsDesk(t);
   const only = { "SKILL.md": "1" };

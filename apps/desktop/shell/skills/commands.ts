@@ -3,7 +3,7 @@ import { dirname } from "node:path";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { isSkillName } from "@ombrelay/skills/names";
-import { newerTextRefusal, noteShownText } from "@ombrelay/skills/shown-texts";
+import { type Asking, newerTextRefusal, noteShownText } from "@ombrelay/skills/shown-texts";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
 import type { SkillCommands } from "@ombrelay/types/desktop/skills";
 import { rawText, trimmedText } from "../bridge/arguments.ts";
@@ -35,7 +35,7 @@ function requiredPath(value: unknown, called: string): string {
 
 type Needs = { roots: Roots; folder: SkillsFolder; bundledSkillsDir: string };
 
-export function createSkillCommands(needs: Needs): Handlers<SkillCommands, unknown> {
+export function createSkillCommands(needs: Needs): Handlers<SkillCommands, Asking> {
   const { roots, folder, bundledSkillsDir } = needs;
   const own = [folder.path];
   const enginePlaces = [...own, roots.agent.plugins, roots.engine.configRoot, bundledSkillsDir];
@@ -61,26 +61,26 @@ export function createSkillCommands(needs: Needs): Handlers<SkillCommands, unkno
       return (await importing()).createSkillFolder({ ...skill, ...target(options) });
     },
 
-    async readLocalSkill(_, name) {
+    async readLocalSkill(asking, name) {
       const path = await findSkillMd(name);
       if (!path) throw new Error(NOT_FOUND);
       const { readSkillFile } = await skillFile();
       const read = await readSkillFile(path, (bytes) => utf8TextOf(path, bytes));
       if ("refusal" in read) return { path, ...read };
-      noteShownText(path, read.content);
+      noteShownText(path, read.content, asking);
       const { secretsInFolder } = await import("@ombrelay/skills/secrets");
       return { path, ...read, secrets: await secretsInFolder(dirname(path)) };
     },
 
-    async writeLocalSkill(_, name, content) {
+    async writeLocalSkill(asking, name, content) {
       const path = await findSkillMd(name);
       if (!path) return execResult(false, "", NOT_FOUND);
       const { skillTextOf, writeSkillFile } = await skillFile();
       const text = rawText(content);
-      const newer = newerTextRefusal(path, await skillTextOf(path), text);
+      const newer = newerTextRefusal(path, await skillTextOf(path), text, asking);
       if (newer) return execResult(false, "", newer);
       const result = await writeSkillFile(path, text);
-      if (result.ok) noteShownText(path, (await skillTextOf(path)) ?? text);
+      if (result.ok) noteShownText(path, (await skillTextOf(path)) ?? text, asking);
       return result;
     },
 

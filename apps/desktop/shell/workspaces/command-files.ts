@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { newerTextRefusal, noteShownText } from "@ombrelay/skills/shown-texts";
+import { type Asking, newerTextRefusal, noteShownText } from "@ombrelay/skills/shown-texts";
 import type { CommandFileCommands } from "@ombrelay/types/desktop/command-files";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
 import { trimmedText } from "../bridge/arguments.ts";
@@ -25,7 +25,7 @@ export function createCommandFileCommands({
   roots,
 }: {
   roots: { member: { commands: string } };
-}): Handlers<CommandFileCommands, unknown> {
+}): Handlers<CommandFileCommands, Asking> {
   async function folderOf(input: unknown, { writes = false } = {}): Promise<string> {
     const fields = fieldsOf(input);
     const scope = trimmedText(fields.scope);
@@ -50,28 +50,28 @@ export function createCommandFileCommands({
         .sort();
     },
 
-    async opencodeCommandRead(_, input) {
+    async opencodeCommandRead(asking, input) {
       const name = trimmedText(fieldsOf(input).name);
       if (!name || name !== sanitizeCommandName(name)) {
         throw new Error("A valid command name is required");
       }
       const file = await fileOf(input, name);
       const text = utf8TextOf(file, await readFile(file));
-      noteShownText(file, text);
+      noteShownText(file, text, asking);
       return (await loadFormat()).parseOpencodeCommandFile(name, text);
     },
 
-    async opencodeCommandWrite(_, input) {
+    async opencodeCommandWrite(asking, input) {
       const command = fieldsOf(fieldsOf(input).command);
       const name = sanitizeCommandName(command.name);
       if (!name) throw new Error("command.name is required");
       const file = join(await folderOf(input, { writes: true }), `${name}${ENDING}`);
       const text = (await loadFormat()).serializeCommandFile(command);
       const found = await readFile(file, "utf8").catch(() => null);
-      const newer = newerTextRefusal(file, found, text);
+      const newer = newerTextRefusal(file, found, text, asking);
       if (newer) return execResult(false, "", newer);
       await replaceOrdinaryFile(file, text);
-      noteShownText(file, text);
+      noteShownText(file, text, asking);
       return execResult(true, `Wrote ${file}`);
     },
 
