@@ -29,21 +29,27 @@ export function createNewerFiles({
   const known = createRecent<string>(5000);
   const keyOf = (chat: string, file: string) => `${chat} ${file}`;
 
-  /** For a file that the chat saw before the engine's last start or reload, if ever. */
-  async function isNewerThanCalls(chat: string, file: string, path: string): Promise<boolean> {
+  /** By chat: when its calls before the engine's last start or reload ended, by file. */
+  const earlier = createRecent<ReturnType<typeof readEnds>>(50);
+
+  async function readEnds(chat: string): Promise<ReadonlyMap<string, number>> {
     const { data } = await client.call("GET", `/session/${encodeURIComponent(chat)}/message`);
-    const names = [file, resolve(directory, path)];
-    const last = chatMessages(data)
-      .flatMap(({ parts }) => parts)
-      .findLast(({ tool, state }) => {
-        const { status, input } = fieldsOf(state);
-        if (status !== "completed" || !SEEING_TOOLS.includes(String(tool))) return false;
-        const { paths } = readFileCall(String(tool), input);
-        return paths.some((one) => names.includes(resolve(directory, one)));
-      });
-    const { end } = fieldsOf(fieldsOf(last?.["state"])["time"]);
-    const found = await entryAt(file);
-    return typeof end === "number" && found !== undefined && Math.floor(found.mtimeMs) > end;
+    const ends = new Map<string, number>();
+    for (const { tool, state } of chatMessages(data).flatMap(({ parts }) => parts)) {
+      const { status, input, time } = fieldsOf(state);
+      const { end } = fieldsOf(time);
+      if (status !== "completed" || typeof end !== "number") continue;
+      if (typeof tool !== "string" || !SEEING_TOOLS.includes(tool)) continue;
+      for (const path of readFileCall(tool, input).paths) ends.set(resolve(directory, path), end);
+    }
+    return ends;
+  }
+
+  async function isNewerThanCalls(chat: string, file: string, path: string): Promise<boolean> {
+    const ends = await (earlier.get(chat) ?? earlier.set(chat, readEnds(chat)));
+    const end = ends.get(file) ?? ends.get(resolve(directory, path));
+    const found = end && (await entryAt(file));
+    return !!found && Math.floor(found.mtimeMs) > end;
   }
 
   async function noteChanged({ tool, sessionID, args }: Answered): Promise<void> {
