@@ -202,6 +202,26 @@ describe("the agent's verbs", () => {
     assert.match(await agent.text("snapshot"), /StaticText "port=8080"/);
   });
 
+  test("filling replaces the text of editors that draw it or keep its selection themselves", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(
+      site.page(`<div role="textbox" aria-label="Drawn" tabindex="0"></div>
+        <div role="textbox" aria-label="Kept" contenteditable>old</div><script>
+        const [drawn, kept] = document.querySelectorAll("div");
+        const held = (drawn.editContext = new EditContext({ text: "old" }));
+        drawn.onkeydown = ({ key, ctrlKey, metaKey }) => key === "a" && (ctrlKey || metaKey) && held.updateSelection(0, held.text.length);
+        let selected = "";
+        document.onselectionchange = () => (selected = String(getSelection()));
+        kept.onbeforeinput = (event) => {
+          event.preventDefault();
+          kept.textContent = event.data + kept.textContent.replace(selected, "");
+        };</script>`),
+    );
+    for (const name of ["Drawn", "Kept"]) {
+      assert.match(await agent.fill(`textbox "${name}"`, "new"), /^Filled \[\d+\] "\w+"$/);
+    }
+  });
+
   test("a click reaches what wraps, what is taller than the view and what a header or its label hides", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(

@@ -63,8 +63,11 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
       acting(`Filled ${named}`);
-      if (ready.isArea) await selectAllByKeys(tab);
-      if (ready.takes === "value") await element.inPage(inThePage.setValue, text);
+      const { takes } = ready;
+      // Until a frame is drawn, an editor doesn't know what is selected in it.
+      if (takes === "content" || takes === "area") await drawFrame(tab);
+      if (takes === "area") await selectAllByKeys(tab);
+      if (takes === "value") await element.inPage(inThePage.setValue, text);
       // It goes to the focused element, in whichever frame that is.
       else await tab.send("Input.insertText", { text });
       return `Filled ${named}${butHolds(text, await element.inPage(inThePage.heldText))}`;
@@ -144,7 +147,6 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
  * these keys do they select the whole text.
  */
 async function selectAllByKeys(tab: DrivenTab) {
-  await drawFrame(tab);
   const { value: isMac } = await tab.evaluate('navigator.platform.startsWith("Mac")');
   const key = { key: "a", code: "KeyA", windowsVirtualKeyCode: 65, modifiers: isMac ? 4 : 2 };
   for (const type of ["rawKeyDown", "keyUp"] as const) {

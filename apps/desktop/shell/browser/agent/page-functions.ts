@@ -93,11 +93,11 @@ export function clickByScript(this: PageNode) {
   element.click();
 }
 
-type Readiness = { refusal: string } | { takes: "text" | "value"; isArea?: boolean };
+type Readiness = { refusal: string } | { takes: "value" | "line" | "content" | "area" };
 
 /**
  * Focuses the element and selects what it holds. A field with a picker takes no text, only a whole
- * value of its own form.
+ * value of its own form. An "area" may be the hidden field of a code editor.
  */
 export function readyToFill(this: PageNode, text: string): Readiness {
   const refuse = (refusal: string) => ({ refusal });
@@ -118,7 +118,9 @@ export function readyToFill(this: PageNode, text: string): Readiness {
   const type = this.localName === "input" ? (this.type ?? "") : "";
   const example = examples.get(type);
   const isField = this.localName === "textarea" || types.includes(type);
-  if (!isField && !example && !this.isContentEditable) return refuse("it cannot take text");
+  if (!isField && !example && !this.isContentEditable && !this.editContext) {
+    return refuse("it cannot take text");
+  }
   if (this.readOnly) return refuse("it is read-only");
   if (example) {
     // It would empty the field, which holds no value of another form.
@@ -133,7 +135,8 @@ export function readyToFill(this: PageNode, text: string): Readiness {
   if (example) return { takes: "value" };
   if (isField) this.select();
   else this.ownerDocument.getSelection()?.selectAllChildren(this);
-  return { takes: "text", isArea: this.localName === "textarea" };
+  if (this.localName === "textarea" || this.editContext) return { takes: "area" };
+  return { takes: isField ? "line" : "content" };
 }
 
 export function setValue(this: PageNode, value: string) {
@@ -144,7 +147,7 @@ export function setValue(this: PageNode, value: string) {
 }
 
 export function heldText(this: PageNode): string {
-  return (this.isContentEditable ? this.innerText : this.value) ?? "";
+  return (this.isContentEditable ? this.innerText : (this.editContext?.text ?? this.value)) ?? "";
 }
 
 export function fileFieldOf(this: PageNode): PageNode | null {

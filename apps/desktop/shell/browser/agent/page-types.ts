@@ -18,6 +18,8 @@ export type PageNode = {
   closest(selector: string): PageNode | null;
   querySelector(selector: string): PageNode | null;
   contains(other: PageNode | null): boolean;
+  /** Of an editor that draws its text itself. */
+  editContext?: { text: string } | null;
   cloneNode(): PageNode;
   dispatchEvent(event: Event): void;
   click(): void;
