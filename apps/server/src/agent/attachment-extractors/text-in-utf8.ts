@@ -94,8 +94,8 @@ const SURE = [DOS, "ibm866", "windows-1250", "windows-1253"];
 /** By how many percent. Western texts reach twenty when they are as short as a sentence. */
 const CLEARLY_FOREIGN = 25;
 const FEWEST_LETTERS = 4;
-/** Reached only by Chinese, Japanese and Korean, whose bytes can look like Polish or German words. */
-const CERTAIN = 100;
+/** Reached by Chinese, Japanese and Korean, whose bytes can look like Polish or German words. */
+const CERTAIN = 80;
 /** No word of a Polish or German text has so many letters outside ASCII in a row. */
 const ROW_OF_LETTERS = /[\x80-\xff]{5}/;
 
@@ -109,7 +109,7 @@ function foreignEncodingOf(bytes: Buffer): { name: string; isCertain: boolean } 
   const western = guesses.find(({ name }) => /^(?:windows-1252|ISO-8859-1)$/.test(name));
   const [best] = guesses;
   if (!best || best.confidence - (western?.confidence ?? 0) < CLEARLY_FOREIGN) return undefined;
-  const isCertain = best.confidence === CERTAIN && ROW_OF_LETTERS.test(text);
+  const isCertain = best.confidence >= CERTAIN && ROW_OF_LETTERS.test(text);
   return { name: best.name.toLowerCase(), isCertain };
 }
 
