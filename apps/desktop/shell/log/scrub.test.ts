@@ -20,6 +20,10 @@ for (const [text, scrubbed = text] of [
     '"{\\"accessToken\\":[redacted],\\"user\\":\\"ann\\"}"',
   ],
   ["{ password_hash : 'a b', n: 1 }", "{ password_hash : [redacted], n: 1 }"],
+  [
+    "{ user: 'ann', pass: 'a b' }, SMTP_PASS=c",
+    "{ user: 'ann', pass: [redacted] }, SMTP_PASS=[redacted]",
+  ],
   ["X_CREDENTIALS=abc;next", "X_CREDENTIALS=[redacted];next"],
   ["the password is hunter2, said Ann", "the password is [redacted], said Ann"],
   ["opened Secret Plans and /docs/secret plans"],

@@ -8,7 +8,7 @@ import { anyToken } from "@ombrelay/foundation/values/token-forms";
 
 export const REDACTED = "[redacted]";
 
-const SECRET_KEY = String.raw`(?:password|passwd|secret|token|api[_-]?key|credential)\w*`;
+const SECRET_KEY = String.raw`(?:(?:password|passwd|secret|token|api[_-]?key|credential)\w*|(?<![a-z])pass)`;
 const QUOTED = String.raw`"[^"\\]*(?:\\.[^"\\]*)*"`;
 /** A string of JSON that was itself turned into a string: its own escapes are doubled. */
 const ESCAPED_QUOTED = String.raw`\\"[^"\\]*(?:(?:\\\\\\.|\\\\[^\\]|\\[^"\\])[^"\\]*)*\\"`;

@@ -18,6 +18,8 @@ for (const text of [
   String.raw`{"body":"{\"token\":\"hunter2\"}"}`,
   '{"client_secret": "hunter2 and more"}',
   "https://ada:hunter2@mcp.example/",
+  "No such host { auth: { user: 'ada', pass: 'hunter2' } }",
+  "IMAP_PASS=hunter2 was refused",
   "GET https://mcp.example/?key=hunter2&page=2 failed",
   `${"x".repeat(1990)} x-api-key:hunter2hunter2`,
   "server ghp_hunter2hunter2hunter2hunter2hunter2h refused",

@@ -7,7 +7,7 @@ const REDACTED = "<redacted>";
 const MAX_LENGTH = 2000;
 
 const SECRET_NAME =
-  "(?:api[_-]?key|access[_-]?key|secret|token|password|credentials?|cookie|authorization)";
+  "(?:api[_-]?key|access[_-]?key|secret|token|pass(?:word|wd|phrase)?|pwd|credentials?|cookie|authorization)";
 
 /** Each rule keeps the secret's label and replaces its value. */
 const RULES = [

@@ -9,11 +9,12 @@ export const REDACTED_VALUE = "<redacted>";
 /** Records of which every value counts as a secret. */
 const SECRET_RECORD_KEYS = ["headers", "environment", "env"];
 const OAUTH_SECRET_KEY_RE = /secret|token|password/i;
-/** Names of settings whose text is a secret. */
-export const SECRET_OPTION_KEY = /key|secret|token|password|credential|authorization/i;
+/** Names of settings whose text is a secret. "pass" counts at the end of a name, as in EMAIL_PASS. */
+export const SECRET_OPTION_KEY =
+  /key|secret|token|passw|passphrase|pass(?![\w-]*[a-z])|pwd|credential|authorization/i;
 /** Words with one of those in them that name no secret in an argument or address. */
 const HARMLESS_WORD =
-  /hotkey|key(?:board|frame|map|word)|tokeniz|(?:max|new|context|input|output|completion|thinking)[_-]?tokens/gi;
+  /bypass|hotkey|key(?:board|frame|map|word)|tokeniz|(?:max|new|context|input|output|completion|thinking)[_-]?tokens/gi;
 
 const namesSecret = (name: string) => SECRET_OPTION_KEY.test(name.replace(HARMLESS_WORD, ""));
 
