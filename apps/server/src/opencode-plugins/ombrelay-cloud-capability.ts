@@ -27,8 +27,9 @@ const ARGS = z.object({
 const ASKED_AGAIN =
   "The member's approval doesn't cover this call, so nothing was done. Its inputs may have changed since, or the approval has lapsed. Call it again if the member still wants it.";
 
-const NO_RESULT =
-  "The call to the organisation's connections ended without a result: the network may be down, or the call took too long. It may still have been carried out, so check before you repeat a change or send anything again.";
+const MAY_HAVE_RUN =
+  "It may still have been carried out, so check before you repeat a change or send anything again.";
+const NO_RESULT = `The call to the organisation's connections ended without a result: the network may be down, or the call took too long. ${MAY_HAVE_RUN}`;
 
 /** What to do about a rail that refused the call with this status. */
 function adviceFor(status: unknown): string {
@@ -36,10 +37,12 @@ function adviceFor(status: unknown): string {
     return " The access to them has lapsed. Try once more in a moment; if that fails too, ask the member to sign in again under Settings, Account.";
   }
   if (status === 403) return " Tell the member that their organisation doesn't allow this.";
-  if (status !== 429 && Number(status) < 500) {
-    return " Tell the member, who can see why under Extensions, Connectors, and repair them there.";
-  }
-  return " Try once more in a moment; if that fails too, tell the member that they are unavailable for now.";
+  const tryAgain =
+    "Try once more in a moment; if that fails too, tell the member that they are unavailable for now.";
+  if (status === 429) return ` ${tryAgain}`;
+  // A gateway answers like this also when it lost the connection to a service that goes on working.
+  if (Number(status) >= 500) return ` ${MAY_HAVE_RUN} Otherwise: ${tryAgain}`;
+  return " Tell the member, who can see why under Extensions, Connectors, and repair them there.";
 }
 
 export const cloudCapability: EnginePlugin = async () => ({
@@ -100,6 +103,9 @@ async function relay(call: object, signal: AbortSignal): Promise<RelayResult> {
     if (code === "rail_refused") {
       const { status } = fieldsOf((cause as { details?: unknown }).details);
       throw new Error(`${messageOf(cause)}${adviceFor(status)}`, { cause });
+    }
+    if (code === "rail_unreadable") {
+      throw new Error(`${messageOf(cause)} ${MAY_HAVE_RUN}`, { cause });
     }
     // The relay reports a broken connection or a time-out only as an unexpected error.
     throw code === "internal_error" ? new Error(NO_RESULT, { cause }) : cause;

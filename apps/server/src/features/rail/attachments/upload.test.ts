@@ -40,9 +40,10 @@ const CASES: [what: string, given: Case, said: RegExp, tries: number][] = [
   [
     "a 201 without the file",
     { status: 201 },
-    /refused the file \(201\)\. Nothing was attached\.$/,
+    /didn't confirm the file \(201\)\. It may be on the draft/,
     1,
   ],
+  ["a gateway that lost its server", { status: 502 }, /\(502\)\. It may be on the draft/, 1],
   [
     "a message that repeats the ticket",
     { status: 400, body: { message: `No ${ADDRESS}, se/cret or se%2Fcret.` } },

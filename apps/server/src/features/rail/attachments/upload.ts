@@ -24,6 +24,9 @@ const UPLOAD_TIMEOUT_MS = 5 * 60_000;
 const BUSY_BACKOFF_MS = [2000, 4000, 8000, 16_000, 30_000];
 const MAX_REPLY_BYTES = 64 * 1024;
 
+const MAY_BE_ATTACHED =
+  "It may be on the draft all the same. Attach it again in a moment, which replaces it, or look at the draft's attachments before it is sent.";
+
 const aboutDraft = { draftTotalBytes: z.number().optional(), warning: z.string().optional() };
 const uploadTicket = z.object({
   upload: z.object({ url: z.string(), expiresAt: z.string().optional() }),
@@ -99,7 +102,7 @@ async function sendWhenFree({ name, readFile, settings }: Upload, address: strin
     if (leftMs <= 0) throw new AttachRefusal(tooSlow);
     const reply = await put(address, bytes, AbortSignal.timeout(leftMs)).catch(() => {
       throw new AttachRefusal(
-        `The file ${name} could not be sent to the Microsoft 365 connection, or the line was interrupted. Nothing was attached. Try again in a moment.`,
+        `The file ${name} could not be sent to the Microsoft 365 connection, or the line was interrupted. ${MAY_BE_ATTACHED}`,
       );
     });
     if (reply.status === 408) throw new AttachRefusal(tooSlow);
@@ -134,8 +137,9 @@ function outcomeOf({ status, body }: Reply, ticket: Ticket): ToolResult {
     const why =
       typeof message === "string" && message
         ? scrubAddress(message, ticket.upload.url)
-        : `The Microsoft 365 connection refused the file (${status}).`;
-    return refusal(`${why} Nothing was attached.`);
+        : `The Microsoft 365 connection didn't confirm the file (${status}).`;
+    const isRefused = status >= 400 && status < 500;
+    return refusal(`${why} ${isRefused ? "Nothing was attached." : MAY_BE_ATTACHED}`);
   }
   const outcome = {
     attached: done.attached,

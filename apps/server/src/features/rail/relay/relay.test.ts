@@ -190,7 +190,9 @@ test("when the rail fails, the agent is told what to do, and when the call may h
     ["rail-expired", /answered 401\. .* sign in again under Settings/],
     ["rail-forbidden", /answered 403\. .* organisation doesn't allow this/],
     ["rail-membership", /answered 400\. .* under Extensions, Connectors/],
-    ["status=503", /answered 503\. Try once more/],
+    ["status=504", /answered 504\. It may still have been carried out/],
+    ["not-json", /could not be read\. It may still have been carried out/],
+    ["status=429", /answered 429\. Try once more/],
   ] as const) {
     cloud.changeFaults(`${fault},only=${new URL(cloud.rail.url).pathname}`);
     const { error } = await (await call("tickets.list")).outcome();
