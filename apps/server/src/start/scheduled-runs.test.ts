@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { after, test } from "node:test";
 import type { RunAllowances, ScheduledRun } from "@ombrelay/types/scheduled-tasks";
 import { eventsOf } from "../core/engine-client/event-stream.ts";
+import { createMcpTries } from "../core/engine-client/mcp-tries.ts";
 import { MODEL, startRailServer } from "../features/rail/testing/rail-server.ts";
 import { until } from "../testing/until.ts";
 
@@ -59,6 +60,33 @@ for (const chats of ["opencode/session", "sessions"]) {
     assert.equal((await newest(run)).chatDeleted, true);
   });
 }
+
+test("a run waits for a connector that is slow to start, since nobody can ask again", async () => {
+  const program = join(rail.home, "mail.mjs");
+  await writeFile(
+    program,
+    `import { createInterface } from "node:readline";
+    const results = {
+      initialize: { protocolVersion: "2025-06-18", serverInfo: { name: "mail", version: "1" }, capabilities: { tools: {} } },
+      "tools/list": { tools: [{ name: "read", inputSchema: { type: "object" } }] },
+      "tools/call": { content: [{ type: "text", text: "One new mail" }] },
+    };
+    createInterface({ input: process.stdin }).on("line", (line) => {
+      const { id, method } = JSON.parse(line);
+      const answer = () => console.log(JSON.stringify({ jsonrpc: "2.0", id, result: results[method] }));
+      if (id !== undefined) setTimeout(answer, 500);
+    });`,
+  );
+  server.config.mcpTries = createMcpTries(10);
+  await ask("POST ~/mcp", {
+    name: "mail",
+    config: { type: "local", command: [process.execPath, program] },
+  });
+  await ask("POST ~/engine/reload");
+  const run = await ended(await start("call mail_read with {}", { allowEverything: true }));
+  const messages = await ask(`GET ~/opencode/session/${run.sessionId}/message`);
+  assert.match(JSON.stringify(messages), /One new mail/);
+});
 
 test("a sub-agent's request ends the run at once, and allowing it lets the next run complete", async () => {
   const prompt =

@@ -31,7 +31,7 @@ import {
 import { orgControlRefusals } from "../core/state/organisation-controls.ts";
 import { emitWorkspaceListChange } from "../core/workspaces/registry.ts";
 import { createWorkspaceResolver } from "../core/workspaces/resolve.ts";
-import { engineMcpServers } from "../engine/hosting/mcp-registration.ts";
+import { engineMcpServers, waitForSlowMcpServers } from "../engine/hosting/mcp-registration.ts";
 import { keepMcpServersCurrent } from "../engine/hosting/mcp-server-changes.ts";
 import {
   beginEngineMcpServerState,
@@ -182,7 +182,10 @@ export async function startServer(
           fetchBrivaneModels({ config, brivaneFetch }),
         ]);
       },
-      readCurrentSettings: reloads.readCurrentSettings,
+      async readCurrentSettings(workspace) {
+        await reloads.readCurrentSettings(workspace);
+        await waitForSlowMcpServers(config, workspace);
+      },
       hooks: options.scheduledTaskHooks,
       areTasksTaken: options.areTasksTaken,
       telemetry: messages,

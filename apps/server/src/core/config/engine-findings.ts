@@ -46,6 +46,8 @@ export type WorkspaceEvidence = {
    * those included that were handed over since.
    */
   registered?: Promise<unknown>;
+  /** The same, but ends only when the silent ones have answered, too, or the engine gave them up. */
+  answered?: Promise<unknown>;
   /** By the server's name. */
   registrations: Map<string, EngineMcpRegistrationRecord>;
   /** The digest of the sign-in that a server had when it was last handed over, by its name. */

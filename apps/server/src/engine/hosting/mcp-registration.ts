@@ -105,11 +105,13 @@ export async function syncRuntimeMcpToOpencodeEngine(
 
   /** A reload begins anew, and registers each server again. */
   const isCurrent = () => engineMcpEvidence(config, state, workspace) === evidence;
+  const answers: Promise<unknown>[] = [];
   const registering = mapBounded(Object.entries(posted), async ([name, entry]) => {
     const rail = name === OMBRELAY_CLOUD_MCP_NAME ? config.rail : undefined;
     const onPost = (isAccepted: boolean) => rail?.recordRegistrationPost(workspace, isAccepted);
     const { patienceMs, end } = config.mcpTries.begin(name);
     const registered = postMcpEntryWithRetry(address, headers, name, entry, onPost);
+    answers.push(registered);
     void registered.then((registration) => isCurrent() && end(registration));
     const onTimeout = () => {
       void registered.then((late) => isCurrent() && conclude([late], false));
@@ -119,8 +121,9 @@ export async function syncRuntimeMcpToOpencodeEngine(
   });
   const replace = onlyNames === undefined;
   if (evidence && (replace || evidence.registered)) {
-    const before = evidence.registered;
-    evidence.registered = registering.then(() => before);
+    const { registered, answered } = evidence;
+    evidence.registered = registering.then(() => registered);
+    evidence.answered = registering.then(() => Promise.all([answered, ...answers]));
   }
   const registrations = await registering;
   const signInOf = await readingSignIns;
@@ -251,6 +254,21 @@ export async function connectMcpServers(
   } catch (error) {
     console.warn(`[connectors] could not connect those of ${workspace.id}:`, messageOf(error));
   }
+}
+
+/** The longest that unattended work waits for a connector, as long as the engine does. */
+const LONGEST_UNATTENDED_WAIT_MS = 60_000;
+
+/**
+ * Call it after `connectMcpServers` for work at which nobody is there to ask again: a program that is
+ * slow to start, as after a night, is worth the wait.
+ */
+export async function waitForSlowMcpServers(
+  config: ServerConfig,
+  workspace: WorkspaceInfo,
+): Promise<void> {
+  const answered = engineMcpEvidence(config, undefined, workspace)?.answered;
+  if (answered) await firstOf(answered, { ms: LONGEST_UNATTENDED_WAIT_MS });
 }
 
 /** Those for which there is another sign-in than when they were last handed over. */
