@@ -23,6 +23,7 @@ import type { BeforeToolCall } from "./present/tool-calls.ts";
 
 export async function ombrelayPresent(input: PluginInput) {
   const context = createPresentContext(input);
+  const { afterCall: afterRead, ...documentReads } = createDocumentReads(context);
   const features: PresentFeature[] = [
     createFolderSections(context),
     createPresenting(context),
@@ -32,6 +33,7 @@ export async function ombrelayPresent(input: PluginInput) {
     createFirstCopies(context),
     createInboxOutputs(context),
     { beforeCall: guardPlainText },
+    { afterCall: afterRead },
     createCutReplies(),
     createGoals(context),
   ];
@@ -45,7 +47,7 @@ export async function ombrelayPresent(input: PluginInput) {
     // while loading would make the engine drop the plugin and run every call unguarded.
     async "tool.execute.before"(call, output) {
       guards ??= createGuards(
-        { ...context, ...createDocumentReads(context) },
+        { ...context, ...documentReads },
         features.flatMap(({ beforeCall }) => beforeCall ?? []),
       );
       await guards(call, output);

@@ -2,10 +2,13 @@
 // that the model never gets its bytes, and a text in another encoding than UTF-8, so that the agent
 // doesn't write it back with broken letters.
 import { readFile, stat } from "node:fs/promises";
-import { basename } from "node:path";
+import { basename, dirname } from "node:path";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { createRecent } from "@ombrelay/foundation/values/recent";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import { FILE_SESSION_MAX_FILE_BYTES } from "@ombrelay/types/limits";
+import { shownName } from "@ombrelay/types/shown-text";
 import {
   type CopyKind,
   kindOf,
@@ -19,17 +22,23 @@ import { unreadable } from "../../agent/attachment-extractors/copies/unreadable.
 import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert.ts";
 import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { writeInPlace } from "../../agent/attachment-extractors/write-in-place.ts";
-import type { PresentContext } from "./feature.ts";
+import type { PresentContext, PresentFeature } from "./feature.ts";
 import type { GuardOptions } from "./folder-guard.ts";
 import { outsideDocumentRefusal } from "./refusals.ts";
 import { attachmentsDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 
-/** Returns what the folder guard calls before a read. */
+const MAX_REMEMBERED_COPIES = 1000;
+
+/** Returns what the folder guard calls before a read, and what ends one. */
 export function createDocumentReads({
   directory,
   env,
-}: Pick<PresentContext, "directory" | "env">): Pick<GuardOptions, "onOwnRead" | "onOutsideRead"> {
+}: Pick<PresentContext, "directory" | "env">): Required<
+  Pick<GuardOptions, "onOwnRead" | "onOutsideRead"> & Pick<PresentFeature, "afterCall">
+> {
   const inbox = () => attachmentsDirFor(directory, env);
+  /** From a text copy, or the folder of a workbook's, to the file that it was made of. */
+  const originals = createRecent<string>(MAX_REMEMBERED_COPIES);
 
   async function documentCopyOf(path: string, kind: CopyKind, size: number) {
     const refusal = ({ code, reason }: { code: string; reason: string }) => {
@@ -67,7 +76,20 @@ export function createDocumentReads({
       const kind = kindOf(path);
       const documentCopy = kind && (await documentCopyOf(path, kind, found.size));
       const copy = documentCopy ?? (await textCopyOf(path, found.size));
-      if (copy) fieldsOf(args)["filePath"] = copy;
+      if (!copy) return;
+      fieldsOf(args)["filePath"] = copy;
+      originals.set(kind === "xlsx" ? dirname(copy) : copy, path);
+    },
+
+    /**
+     * The chat now says that the agent read the copy. It would read that again after the member has
+     * saved the file, and get the old text.
+     */
+    afterCall({ tool, args }, output) {
+      const read = tool === "read" ? textOf(fieldsOf(args)["filePath"]) : undefined;
+      const original = read && (originals.get(read) ?? originals.get(dirname(read)));
+      if (!original) return;
+      output.text += `\n\nThis text was copied from ${shownName(original)} and doesn't follow its changes. To see what the file says now, read the file itself again, not the copy.`;
     },
 
     /** Nothing may be copied before the member's yes, and after it the engine finds no text. */

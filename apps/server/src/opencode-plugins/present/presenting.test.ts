@@ -121,3 +121,21 @@ test("what the engine can't read is read from a text copy, or refused with the r
     /Copy it into the scratch/,
   );
 });
+
+test("a text copy names the file whose newest text the agent gets only there", async () => {
+  async function answerOf(filePath: string) {
+    const [call, output] = [{ tool: "read", sessionID: "one", args: { filePath } }, { text: "" }];
+    await hooks["tool.execute.before"](call, call);
+    await hooks["tool.execute.answer"](call, output);
+    return { read: call.args.filePath, said: output.text };
+  }
+  for (const name of ["lease.docx", "harvest.xlsx"] as const) {
+    await writeFile(join(disk.a, name), fixture(name));
+    const first = await answerOf(name);
+    assert.ok(first.said.includes(`copied from ${join(disk.a, name)} `), first.said);
+    // The chat shows the copy's path as what was read, and a workbook's sheets lie beside it.
+    const sheet = /CSV: (.+)/.exec(await readFile(first.read, "utf8"))?.[1];
+    assert.equal((await answerOf(sheet ?? first.read)).said, first.said);
+  }
+  assert.equal((await answerOf("notes.md")).said, "");
+});
