@@ -1,8 +1,10 @@
 // Points a read of a file that the engine can't read at its text copy: a PDF, Office or mail file, so
 // that the model never gets its bytes, and a text in another encoding than UTF-8, so that the agent
 // doesn't write it back with broken letters.
-import { readFile, stat } from "node:fs/promises";
-import { basename, dirname } from "node:path";
+import { readdir, readFile, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { entryAt } from "@ombrelay/foundation/files/look-up";
+import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { createRecent } from "@ombrelay/foundation/values/recent";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
@@ -16,18 +18,21 @@ import {
 } from "../../agent/attachment-extractors/copies/kinds.ts";
 import {
   copyPlaceFor,
+  isCopyName,
   makeFolderInInbox,
 } from "../../agent/attachment-extractors/copies/places.ts";
 import { unreadable } from "../../agent/attachment-extractors/copies/unreadable.ts";
 import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert.ts";
 import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { writeInPlace } from "../../agent/attachment-extractors/write-in-place.ts";
+import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import type { GuardOptions } from "./folder-guard.ts";
 import { outsideDocumentRefusal } from "./refusals.ts";
 import { attachmentsDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 
 const MAX_REMEMBERED_COPIES = 1000;
+const COPIES_KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 
 /** Returns what the folder guard calls before a read, and what ends one. */
 export function createDocumentReads({
@@ -37,8 +42,11 @@ export function createDocumentReads({
   Pick<GuardOptions, "onOwnRead" | "onOutsideRead"> & Pick<PresentFeature, "afterCall">
 > {
   const inbox = () => attachmentsDirFor(directory, env);
+  const isAttached = (path: string) =>
+    areaOf(areasFor(directory, undefined, env), path) === "inbox";
   /** From a text copy, or the folder of a workbook's, to the file that it was made of. */
   const originals = createRecent<string>(MAX_REMEMBERED_COPIES);
+  let clearing: Promise<void> | undefined;
 
   async function documentCopyOf(path: string, kind: CopyKind, size: number) {
     const refusal = ({ code, reason }: { code: string; reason: string }) => {
@@ -47,6 +55,11 @@ export function createDocumentReads({
       return new Error(`${path} can't be read: ${reason}.${advice}`);
     };
     if (size > MAX_SOURCE_BYTES[kind]) throw refusal(unreadable("too_large", kind));
+    // First, since the copy that is found next may be an old one.
+    clearing ??= removeOldCopies(inbox()).catch((error) =>
+      console.warn("[ombrelay-present] old text copies could not be removed", error),
+    );
+    await clearing;
     const job = { original: path, name: basename(path), mime: "", directory: inbox() };
     const copy = await findOrConvert(kind, job, await readFile(path));
     if (!copy) throw refusal(unreadable("unavailable", kind));
@@ -78,7 +91,7 @@ export function createDocumentReads({
       const copy = documentCopy ?? (await textCopyOf(path, found.size));
       if (!copy) return;
       fieldsOf(args)["filePath"] = copy;
-      originals.set(kind === "xlsx" ? dirname(copy) : copy, path);
+      if (!isAttached(path)) originals.set(kind === "xlsx" ? dirname(copy) : copy, path);
     },
 
     /**
@@ -98,4 +111,17 @@ export function createDocumentReads({
         throw new Error(outsideDocumentRefusal(path, scratchDirFor(directory, env)));
     },
   };
+}
+
+/**
+ * Programs save a document all day, and each version that the agent read left a copy, a workbook's of
+ * up to 256 MB. One that is needed again is made again, also that of an attached file.
+ */
+async function removeOldCopies(folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
+    if (!isCopyName(name)) continue;
+    const copy = join(folder, name);
+    const madeAt = (await entryAt(copy))?.mtimeMs ?? Date.now();
+    if (Date.now() - madeAt > COPIES_KEPT_MS) await removeRetrying(copy);
+  }
 }

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { readFile, symlink, writeFile } from "node:fs/promises";
+import { readFile, symlink, utimes, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import { fixture } from "../../agent/attachment-extractors/testing/documents.ts";
@@ -138,4 +138,18 @@ test("a text copy names the file whose newest text the agent gets only there", a
     assert.equal((await answerOf(sheet ?? first.read)).said, first.said);
   }
   assert.equal((await answerOf("notes.md")).said, "");
+});
+
+test("of the copies of a document that is saved all day, those older than a week go", async () => {
+  async function readAnew(text: string, madeAt = new Date()) {
+    await disk.put("A/offer.eml", `Subject: ${text}\nFrom: a@b.example\n\n${text}`);
+    const args = { filePath: "offer.eml" };
+    const { "tool.execute.before": before } = await ombrelayPresent({ directory: disk.a, client });
+    await before({ tool: "read", sessionID: "one" }, { args });
+    await utimes(args.filePath, madeAt, madeAt);
+    return args.filePath;
+  }
+  const old = await readAnew("one", new Date("2026-01-01"));
+  const copies = [old, await readAnew("two"), await readAnew("three")];
+  assert.deepEqual(copies.map(existsSync), [false, true, true]);
 });
