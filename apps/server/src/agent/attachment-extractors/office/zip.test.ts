@@ -32,6 +32,13 @@ test("the text of a long report is read, at four megabytes", () => {
   assert.equal(openOfficePackage(makeZip([part({ data })])).read("a.xml").length, data.length);
 });
 
+test("a form with an empty table is read, which is packed to less than a hundredth", () => {
+  const data = "<w:tr><w:tc><w:p/></w:tc></w:tr>".repeat(5000);
+  const form = makeZip([part({ data, method: 8 })]);
+  assert.ok(form.length < data.length / 100);
+  assert.equal(openOfficePackage(form).read("a.xml"), data);
+});
+
 for (const [what, zip, message] of [
   ["not a zip", Buffer.from("text"), "ZIP end-of-central-directory not found."],
   ["too large", Buffer.alloc(12 * MIB + 1), "ZIP input exceeds compressed byte limit."],
@@ -49,11 +56,6 @@ for (const [what, zip, message] of [
     "with a large part",
     makeZip([part({ size: 2 * MIB + 1 })]),
     "ZIP entry a.xml exceeds per-entry uncompressed limit.",
-  ],
-  [
-    "a bomb",
-    makeZip([part({ data: " ".repeat(MIB), method: 8 })]),
-    "ZIP entry a.xml exceeds compression ratio limit.",
   ],
   [
     "a bomb that hides its size",

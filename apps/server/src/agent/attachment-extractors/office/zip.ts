@@ -19,9 +19,11 @@ import { inflateCapped, readLocalEntry } from "@ombrelay/foundation/zip/entry-da
 
 export const MAX_COMPRESSED_BYTES = 12 * MIB;
 const MAX_ZIP_ENTRIES = 1024;
-const MAX_ZIP_COMPRESSION_RATIO = 100;
 
-/** The declared size of one XML entry, and of all of them together. */
+/**
+ * The declared size of one XML entry, and of all of them together. How well an entry is packed says
+ * nothing: a form with an empty table may shrink to a hundredth.
+ */
 export type ZipLimits = { entryBytes: number; totalBytes: number };
 
 /**
@@ -122,9 +124,6 @@ function checkXmlEntry(entry: ZipEntry, limits: ZipLimits): void {
   }
   if (uncompressedSize > 0 && compressedSize === 0) {
     throw new Error(`ZIP entry ${name} has an invalid compression ratio.`);
-  }
-  if (uncompressedSize > compressedSize * MAX_ZIP_COMPRESSION_RATIO) {
-    throw new Error(`ZIP entry ${name} exceeds compression ratio limit.`);
   }
 }
 
