@@ -77,6 +77,18 @@ for (const [name, tool, args] of [
   ["j.pdf", "bash", { command: `soffice --convert-to pdf --outdir '${added}' x/*.docx` }],
   ["k.docx", "bash", { command: "textutil -convert docx ./k.rtf", workdir: added }],
   ["l.jpg", "bash", { command: "convert x.tif -resize 50% l.jpg", workdir: added }],
+  [
+    "m.mp4",
+    "bash",
+    { command: `for f in *.mov; do ffmpeg -i "$f" "\${f%.*}.mp4"; done`, workdir: added },
+  ],
+  [
+    "n.png",
+    "bash",
+    { command: 'for f in *.x; do magick "$f" "$(basename "$f" .x).png"; done', workdir: added },
+  ],
+  ["o.gif", "bash", { command: "magick mogrify -format gif *.bmp", workdir: added }],
+  ["p.nef", "bash", { command: "exiftool '-gps*=' -overwrite_original p.nef", workdir: added }],
   ["d.xlsx", "bash", { command: "python3 - <<'EOF'\nbook.save('d.xlsx')\nEOF", workdir: added }],
 ] as const) {
   test(`${name} is copied before its first change, and not again`, async () => {
@@ -88,6 +100,23 @@ for (const [name, tool, args] of [
     assert.equal(await readFile(copyOf(file), "utf8"), "first");
   });
 }
+
+test("no copy is made of photos that a command only reads, packs or shrinks into another folder", async () => {
+  const hooks = await load(disk.chat);
+  const file = await disk.put("Reports [old]/photo.jpeg", "first");
+  for (const command of [
+    "exiftool -json -DateTimeOriginal *.jpeg",
+    "zip -qr photos.zip *.jpeg",
+    "tar -czf photos.tgz *.jpeg",
+    "mogrify -path web -resize 50% *.jpeg",
+    'for f in *.jpeg; do magick "$f" -resize 50% "web/$f"; done',
+    "magick montage *.jpeg -tile 5x sheet.pdf",
+  ]) {
+    const args = { command, workdir: added };
+    await hooks["tool.execute.before"]({ tool: "bash", sessionID: "one" }, { args });
+    assert.ok(!existsSync(copyOf(file)), command);
+  }
+});
 
 test("the copy of a file that the member changed meanwhile has that change, and the one before is kept", async () => {
   const file = await disk.put("Reports [old]/plan 20%.txt", "first");

@@ -95,15 +95,20 @@ const READERS = named(
   pdfgrep zipinfo rm rmdir unlink del erase rd trash trash-put remove-item ri ren rename-item rni`,
 );
 
-/** Programs that only print what they are given, unless an option tells them to write. */
-const PRINTERS = named("sed awk gawk jq yq perl sort uniq cut tr nl tac column fold exiftool");
-const TELLS_TO_WRITE = /^-(?:[a-z\d]*[io]|-in-?place|-out|\w+[<=+-]*=)/i;
+/** Programs that only print what they are given, and the options that tell them to write. */
+const PRINTERS: [programs: Set<string>, tellsToWrite: RegExp][] = [
+  [
+    named("sed awk gawk jq yq perl sort uniq cut tr nl tac column fold"),
+    /^-(?:[a-z\d]*[io]|-in-?place|-out)/i,
+  ],
+  [named("exiftool"), /^-(?:\S*[<=]|o$|w|(?:tagsfromfile|geo(?:tag|sync)|\w+_original)\b)/i],
+];
 
 const LEAVES_OUT = /^-(?:x|-exclude|-ignore)/;
 
 /** Programs that write only the last file they name. */
 const COPIERS = named(
-  "cp copy xcopy robocopy install ln scp rsync copy-item ci cpi mv move move-item mi",
+  "cp copy xcopy robocopy install ln scp rsync copy-item ci cpi mv move move-item mi compress-archive ditto",
 );
 
 /**
@@ -112,6 +117,9 @@ const COPIERS = named(
  */
 const CONVERTERS = new Map([
   ["convert", ""],
+  ["magick", ""],
+  ["montage", ""],
+  ["img2pdf", "-o --output"],
   ["ffmpeg", ""],
   ["pandoc", "-o --output"],
   ["pdftoppm", ""],
@@ -120,29 +128,46 @@ const CONVERTERS = new Map([
   ["unzip", "-d"],
 ]);
 
-/** Office programs that are told only the format to write, and the option before it. */
-const OFFICE_CONVERTERS = new Map([
-  ["soffice", "--convert-to"],
-  ["libreoffice", "--convert-to"],
-  ["textutil", "-convert"],
+/** Programs that name what they write after each source, and the options for its format and folder. */
+const NAMED_AFTER_SOURCE = new Map([
+  ["soffice", ["--convert-to", "--outdir"]],
+  ["libreoffice", ["--convert-to", "--outdir"]],
+  ["textutil", ["-convert"]],
+  ["mogrify", ["-format", "-path"]],
 ]);
 
-/** What they write: a file named after each source, in the folder given, or of textutil beside it. */
+/** Undefined for a program that isn't told the format or folder, and may write its sources themselves. */
 function convertedBy({ program, args }: Call): string[] | undefined {
-  const wordBehind = (option: string) => args.find((_, at) => args[at - 1] === option);
-  const format = wordBehind(OFFICE_CONVERTERS.get(program) ?? "")?.split(":", 1)[0];
-  if (!format) return undefined;
+  const wordBehind = (option = "") => args.find((_, at) => args[at - 1] === option);
+  const [formatOption, folderOption] = NAMED_AFTER_SOURCE.get(program) ?? [];
+  const format = wordBehind(formatOption)?.split(":", 1)[0];
+  const folder = wordBehind(folderOption);
+  if (!format && !folder) return undefined;
   const written = args.filter(isOperand).map((source) => {
     const name = lastName(source);
-    const folder = program === "textutil" ? source.slice(0, -name.length) : "";
-    return `${folder}${name.replace(/\.[^.]*$/, "")}.${format}`;
+    const beside = /office$/.test(program) ? "" : source.slice(0, -name.length);
+    const named = format ? `${name.replace(/\.[^.]*$/, "")}.${format}` : name;
+    return (folder ? `${folder}/` : beside) + named;
   });
-  const outdir = wordBehind("--outdir");
   const output = wordBehind("-output");
-  return [
-    ...(output ? [output] : []),
-    ...written.map((one) => (outdir ? `${outdir}/${one}` : one)),
-  ];
+  return [...(output ? [output] : []), ...written];
+}
+
+/** Programs that pack the files they name into an archive, and the word with which they do. */
+const PACKERS: [programs: Set<string>, packs: RegExp][] = [
+  [named("zip"), /^/],
+  [named("tar bsdtar"), /^(?:-\w*c\w*|c\w*f|--create)$/],
+  [named("7z 7za 7zz rar"), /^[au]$/],
+];
+const ARCHIVE = /\.(?:zip|7z|rar|tar|cb[rz7t]|t?[bgx]z2?|t?zst)$/i;
+
+/** The words up to the archive. */
+function packedBy({ program, args }: Call): string[] | undefined {
+  const isPacking = PACKERS.some(
+    ([programs, packs]) => programs.has(program) && args.some((word) => packs.test(word)),
+  );
+  const archive = args.findIndex((word) => ARCHIVE.test(word));
+  return isPacking && archive >= 0 ? args.slice(0, archive + 1) : undefined;
 }
 
 /** The words that name what the program may write: each one of an unknown program's. */
@@ -154,14 +179,22 @@ export function writtenBy(call: Call): string[] {
     const files = git.subcommand === "config" ? git.args : []; // one may be given with "--file"
     return gitLooks(git) ? [] : [".", ...settings, ...files];
   }
-  const isTold = args.some((word) => TELLS_TO_WRITE.test(word));
-  if (READERS.has(program) || (PRINTERS.has(program) && !isTold)) return [];
-  const converted = convertedBy(call);
-  if (converted) return converted;
+  // ImageMagick also runs its older programs in this way.
+  if (program === "magick" && args[0] === "mogrify") {
+    return writtenBy({ ...call, program: "mogrify", args: args.slice(1) });
+  }
+  const onlyPrints = PRINTERS.some(
+    ([programs, tellsToWrite]) =>
+      programs.has(program) && !args.some((word) => tellsToWrite.test(word)),
+  );
+  if (READERS.has(program) || onlyPrints) return [];
+  const known = convertedBy(call) ?? packedBy(call);
+  if (known) return known;
   const targetOptions = CONVERTERS.get(program);
   if (targetOptions !== undefined) {
+    // A loop's variable may name it.
     const isSource = (word: string, before = "") =>
-      isOperand(word) && /[\\/.]/.test(word) && !named(targetOptions).has(before);
+      isOperand(word) && /[\\/.$]|^%/.test(word) && !named(targetOptions).has(before);
     const source = args.findIndex((word, at) => isSource(word, args[at - 1]));
     return args.filter((_, at) => at !== source && args[at - 1] !== "-i");
   }

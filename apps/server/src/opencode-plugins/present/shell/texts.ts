@@ -50,7 +50,13 @@ const PRINTED = new Map<string, (operands: string[], input: string[]) => string[
   ["pwd", () => ["$PWD"]],
   ["mktemp", () => [TEMPORARY_FILE]],
   ["dirname", ([path = ""]) => [`${path}/..`]],
-  ["basename", ([path = ""]) => [lastName(path).replace(/^\$(\w+)$/, "$${$1##*/}")]],
+  [
+    "basename",
+    ([path = "", ending]) => {
+      const change = ending ? `##*/%${ending}` : "##*/";
+      return [lastName(path).replace(/^\$(\w+)$/, (_, name) => `\${${name}${change}}`)];
+    },
+  ],
   ["realpath", ([path = ""]) => [path]],
 ]);
 

@@ -56,13 +56,15 @@ export function createVariables({ home, env }: Shell) {
     return key === "pwd" ? [folder] : (ofCommand.get(key) ?? known.get(key));
   }
 
-  /** As in "${name:-value}" and "${name%/*}". */
+  // As in "${name:-value}", "${name%/*}" and "${name%.*}". What basename prints may have two changes.
   function findBraced(text: string, folder: string): string[] | undefined {
     const [, name = "", change = ""] = /^(\w+)(?:\[[^\]]*\])?(.*)$/s.exec(text) ?? [];
     const values = find(name, folder);
     if (/^:?[-=]/.test(change)) return values ?? [change.replace(/^:?[-=]/, "")];
     if (/^%\/?\*?$/.test(change)) return values?.map((value) => `${value}/..`);
-    return change === "##*/" ? values?.map(lastName) : values;
+    const named = change.startsWith("##*/") ? values?.map(lastName) : values;
+    const hasExtension = !/%%?\.[\w*]+$/.test(change);
+    return hasExtension ? named : named?.map((one) => one.replace(/\.[^./\\]*$/, ""));
   }
 
   return {
