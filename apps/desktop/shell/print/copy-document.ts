@@ -19,6 +19,15 @@ import { PrintRefusal, SENTENCES } from "./refusals.ts";
 /** The file has gone, or something else has taken its place. */
 const REPLACED_CODES = ["ENOENT", "ENOTDIR", "ELOOP", "ENXIO", "EISDIR"];
 
+/**
+ * What the web view can't draw, such as a TIFF, a camera's raw files, films and the PDFs of earlier
+ * prints. They are often large, and would take the room of what the page does show.
+ */
+export const isUndrawable = (name: string): boolean =>
+  /\.(?:pdf|tiff?|hei[cf]|ps[db]|xcf|ai|eps|indd|nef|nrw|cr[23w]|arw|dng|raf|orf|rw2|mp4|m4v|mov|avi|mkv)$/i.test(
+    name,
+  );
+
 export type MayRead = (path: string) => Promise<boolean>;
 
 export type Copied = { files: number; bytes: number };
@@ -39,8 +48,8 @@ export async function copyDocument(document: Document, target: string, limits: P
 }
 
 /**
- * Leaves out links, every name that begins with a dot, and what can't be read, which the page may not
- * even use. `root` is a real path.
+ * Leaves out links, every name that begins with a dot, what the page can't show, and what can't be read,
+ * which it may not even use. `root` is a real path.
  */
 export async function copyDocumentFolder(
   root: string,
@@ -63,7 +72,7 @@ export async function copyDocumentFolder(
     for (const entry of entries ?? []) {
       if (entry.name.startsWith(".")) continue;
       const [path, target] = [join(folder, entry.name), join(targetFolder, entry.name)];
-      if (entry.isFile())
+      if (entry.isFile() && !isUndrawable(entry.name))
         await copyJudgedFile({ root, path, target, mayRead, count }).catch(unlessUnreadable);
       if (entry.isDirectory() && level < limits.maxDepth) await copyLevel(path, target, level + 1);
     }

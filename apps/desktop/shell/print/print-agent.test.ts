@@ -72,7 +72,8 @@ async function setUp(t: TestContext, files: string[], limits: Partial<PrintLimit
 
 test("the page gets the fonts and what the agent may read; the rest is listed", async (t) => {
   const files = ["a/b.png", "a/deep/c.png", ".env", "asked.png", "Größe.png".normalize("NFD")];
-  const { page, print, left } = await setUp(t, files, { maxDepth: 1 });
+  const unshown = ["scan.TIF", "earlier print.pdf"];
+  const { page, print, left } = await setUp(t, [...files, ...unshown], { maxDepth: 1 });
   const served = [
     "a/b.png",
     encodeURIComponent("Größe.png"),
@@ -85,6 +86,8 @@ test("the page gets the fonts and what the agent may read; the rest is listed", 
     "a/deep/c.png": MISSING,
     ".env": MISSING,
     "asked.png": MISSING,
+    "scan.TIF":
+      "a page can't show this format; convert the picture to JPEG or PNG and name that one",
     "_fonts/inter/inter-latin-300-normal.woff2": MISSING,
     "a/%2E%2E/page.html": OUTSIDE,
     "a%5Cb.png": OUTSIDE,

@@ -6,6 +6,7 @@ import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { CustomScheme } from "electron";
 import { fileResponse, notFound, splitAddress } from "../previews/scheme-requests.ts";
+import { isUndrawable } from "./copy-document.ts";
 import { type FontDirs, PRINT_FONTS_CSS, printFontFile } from "./fonts.ts";
 import type { REASONS, RefusedAddresses } from "./refusals.ts";
 
@@ -63,6 +64,8 @@ export function createDocumentHandler({ docDir, fontDirs, fontSheet, refused }: 
     if (parts.includes("..") || path.includes("\0") || path.includes("\\"))
       return refuse("outside");
     if (path === PRINT_FONTS_CSS) return served(path, fontSheet);
+
+    if (isUndrawable(path)) return refuse("format");
 
     const inCopy = join(docDir, ...parts.filter(Boolean));
     if (!isOrLiesIn(docDir, inCopy) || isOrLiesIn(inCopy, docDir)) return refuse("outside");
