@@ -71,11 +71,11 @@ async function setUp(t: TestContext, files: string[], limits: Partial<PrintLimit
 }
 
 test("the page gets the fonts and what the agent may read; the rest is listed", async (t) => {
-  const files = ["a/b.png", "a/deep/c.png", ".env", "asked.png", "Größe.png".normalize("NFD")];
+  const files = ["a/50%.png", "a/deep/c.png", ".env", "asked.png", "Größe.png".normalize("NFD")];
   const unshown = ["scan.TIF", "earlier print.pdf"];
   const { page, print, left } = await setUp(t, [...files, ...unshown], { maxDepth: 1 });
   const served = [
-    "a/b.png",
+    "a/50%.png",
     encodeURIComponent("Größe.png"),
     "_fonts/fonts.css",
     "_fonts/inter/inter-latin-ext-700-italic.woff2",

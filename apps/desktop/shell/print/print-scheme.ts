@@ -88,7 +88,8 @@ const readRegularFile = async (path: string) =>
 
 function decoded(path: string): string | undefined {
   try {
-    return decodeURIComponent(path);
+    // A page may name "50% off.jpg" as it is, which browsers understand.
+    return decodeURIComponent(path.replace(/%(?![\da-f]{2})/gi, "%25"));
   } catch {
     return undefined;
   }
