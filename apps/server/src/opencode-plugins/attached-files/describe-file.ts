@@ -6,11 +6,17 @@ import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert
 import type { AttachedFile } from "../../agent/attachment-extractors/lines/file-line.ts";
 import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { looksLikeText, readZipListing } from "../../agent/attachment-extractors/zip-listing.ts";
-import { bytesOf, type FilePart, IMAGE_EXTENSIONS, isPhonePhoto } from "./file-part.ts";
+import {
+  bytesOf,
+  type FilePart,
+  IMAGE_EXTENSIONS,
+  imageTypeIn,
+  isUnreadPicture,
+} from "./file-part.ts";
 import { imageReferenceOf, keepCopy } from "./kept-copies.ts";
 
 const LISTED_ZIP_NAMES = 20;
-const PHONE_PHOTO =
+const UNREAD_PICTURE =
   "only a JPEG, PNG, GIF or WebP image can be looked at. To learn what it shows, ask the member to attach it as one of these";
 
 export type Described = {
@@ -22,12 +28,16 @@ export type Described = {
 type Place = { directory: string; chat: string };
 
 /** Never throws: one bad file must not fail every later turn of its chat. */
-export async function describeFile(part: FilePart, place: Place): Promise<Described> {
-  const { name, kind } = part;
-  const bytes = bytesOf(part);
+export async function describeFile(named: FilePart, place: Place): Promise<Described> {
+  const { name } = named;
+  const bytes = bytesOf(named);
   if (!bytes) {
-    return { file: { name, kind, unreadable: "only its address was attached" }, isFinal: true };
+    const unreadable = "only its address was attached";
+    return { file: { name, kind: named.kind, unreadable }, isFinal: true };
   }
+  const imageType = imageTypeIn(bytes);
+  const part: FilePart = imageType ? { ...named, mime: imageType, kind: "image" } : named;
+  const { kind } = part;
   const known = { name, kind, bytes: bytes.length };
   try {
     const imageReference = kind === "image" ? imageReferenceOf(bytes) : undefined;
@@ -57,7 +67,11 @@ async function contentOf(
     const text = textInUtf8(bytes);
     if (!text && looksLikeText(bytes)) return { kind: "text" };
     if (!text) {
-      return { kind: "other", type: mime, ...(isPhonePhoto(part) && { unreadable: PHONE_PHOTO }) };
+      return {
+        kind: "other",
+        type: mime,
+        ...(isUnreadPicture(part) && { unreadable: UNREAD_PICTURE }),
+      };
     }
     const { name: stem, ext } = parse(name);
     const path = await keepCopy(place, `${stem} (UTF-8)${ext}`, text);

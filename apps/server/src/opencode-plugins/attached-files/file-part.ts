@@ -34,9 +34,26 @@ function imageTypeByName(name: string): string | undefined {
   return [...IMAGE_EXTENSIONS].find(([, one]) => one === extension)?.[0];
 }
 
-/** Whether it is a photo as many phones take them, which no model reads. */
-export const isPhonePhoto = ({ name, mime }: FilePart): boolean =>
-  /^image\/hei[cf]/.test(mime) || /\.hei[cf]$/i.test(name);
+/**
+ * The image type that the bytes begin as. Many pictures from the web are named "photo.jpg" and are a WebP
+ * or PNG, and a model may refuse one whose type is wrong.
+ */
+export function imageTypeIn(bytes: Buffer): string | undefined {
+  const head = bytes.toString("latin1", 0, 12);
+  return IMAGE_HEADS.find(([begins]) => begins.test(head))?.[1];
+}
+
+const IMAGE_HEADS: [begins: RegExp, type: string][] = [
+  [/^\x89PNG\r\n/, "image/png"],
+  [/^\xff\xd8\xff/, "image/jpeg"],
+  [/^GIF8[79]a/, "image/gif"],
+  [/^RIFF.{4}WEBP/s, "image/webp"],
+];
+
+/** Whether it is a picture that no model reads, as phones, cameras and designers' programs make them. */
+export const isUnreadPicture = ({ name, mime }: FilePart): boolean =>
+  /^image\//.test(mime) ||
+  /\.(?:hei[cf]|avif|tiff?|jxl|bmp|ps[db]|nef|nrw|cr[23w]|arw|dng|raf|orf|rw2)$/i.test(name);
 
 function kindByName(name: string, mime: string): AttachedKind {
   const convertible = kindOf(name, mime);

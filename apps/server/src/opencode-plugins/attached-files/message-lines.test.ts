@@ -55,6 +55,7 @@ test("every kind of file gets its line", async () => {
     [file("Pose.msg", "float64 x"), /text file, 9 B\. Copy: .*Pose\.msg\. Read it with Read/],
     [file("a.bin", "\0\0"), /: file, type application\/octet-stream, 2 B.*It is not text/],
     [file("IMG_1.HEIC", "\0\0"), /Copy: .*only a JPEG.* ask the member to attach it as one of/],
+    [file("scan.tif", "II*\0"), /Copy: .*only a JPEG.* ask the member to attach it as one of/],
     [file("a.zip", zip), /25 entries.*f19; and 5 more\./],
     [file("b.zip", "noise"), /Can't be read: it is not a zip archive that can be read\. Its/],
     [file("photo.JPEG", "pixels"), /: Image, 6 B\./],
@@ -183,6 +184,10 @@ test("an image is described once by the first model that sees, or a sentence say
     ["sees"],
   );
   assert.ok(JSON.stringify(asked).includes(cat.url));
+
+  const fromWeb = file("photo.jpg", "RIFF\0\0\0\0WEBPVP8 ", "image/jpeg");
+  assert.match(await lineOf(fromWeb), /A cat\.$/);
+  assert.match(JSON.stringify(asked.pop()), /data:image\/webp;/);
 
   const blind = await ombrelayVisionPrepass(inputWith({ blind: { attachment: false } }));
   assert.match(await lineOf(cat, blind), /None of the organisation's models can see images/);
