@@ -275,6 +275,16 @@ describe("the agent's verbs", () => {
     assert.match(await agent.text("snapshot"), /RootWebArea "SaveSend1"/);
   });
 
+  test("a click lasts long enough for a page that listens for the release a moment after the press", async (t) => {
+    const agent = await newAgent(t);
+    const listen = "addEventListener('mouseup', () => (this.textContent = 'Opened'))";
+    await agent.visit(
+      site.page(`<button onmousedown="setTimeout(() => ${listen}, 20)">Planning</button>`),
+    );
+    await agent.click('button "Planning"');
+    await agent.uid('button "Opened"');
+  });
+
   test("parallel calls on one tab each reach their own element", async (t) => {
     const agent = await newAgent(t);
     const names = ["Name", "Town", "Street"];

@@ -7,9 +7,12 @@ import { keyEventsOf } from "./keys.ts";
 import * as inThePage from "./page-functions.ts";
 import { pageWords } from "./page-words.ts";
 import { drawFrame } from "./pictures.ts";
+import { pauseInFrame } from "./reactions.ts";
 import type { AddressedNode } from "./reader.ts";
 
 const OPTIONS_TOLD = 50;
+/** The press may have the page left, which then doesn't respond. */
+const HOLD_LIMIT_MS = 500;
 
 /** The page may shorten or reformat what it was given. */
 const butHolds = (given: string, held: string) =>
@@ -197,9 +200,10 @@ async function inSession(tab: DrivenTab, node: AddressedNode, place: Point) {
 
 async function clickAt(tab: DrivenTab, point: Point, sessionId: string | undefined) {
   const click = { ...point, button: "left", clickCount: 1 } as const;
-  await Promise.all(
-    (["mousePressed", "mouseReleased"] as const).map((type) =>
-      tab.send("Input.dispatchMouseEvent", { type, ...click }, sessionId),
-    ),
-  );
+  const send = (type: "mousePressed" | "mouseReleased") =>
+    tab.send("Input.dispatchMouseEvent", { type, ...click }, sessionId);
+  const pressed = send("mousePressed");
+  // Held as by a finger: many pages listen for the release only a moment after the press.
+  const held = pauseInFrame(tab, sessionId, HOLD_LIMIT_MS);
+  await Promise.all([pressed, held.then(() => send("mouseReleased"))]);
 }

@@ -22,6 +22,14 @@ type Act = (acting: (sentence: string) => void) => Promise<string>;
 /** An element's id holds only in the session of the frame that announced it. */
 type FileField = { backendNodeId?: number; sessionId: SessionId };
 
+/** Waits inside the frame, so that its handlers have run. A navigation or a dialog ends it, too. */
+export async function pauseInFrame(tab: TabChannel, sessionId: SessionId, limitMs: number) {
+  const expression = `new Promise((resolve) => setTimeout(resolve, ${REACTION_MS}))`;
+  await tab
+    .send("Runtime.evaluate", { expression, awaitPromise: true }, sessionId, limitMs)
+    .catch(() => {});
+}
+
 export function createReactions(
   tab: TabChannel,
   panel: Pick<BrowserPanel, "dialogOf" | "asksMember">,
@@ -58,14 +66,9 @@ export function createReactions(
     ];
     try {
       const sentence = await perform(act);
-      // Waited for inside the frame, so that its handlers have run. A navigation or a dialog ends
-      // the wait with a failure, which is no failure of the input. A page that is being left
-      // responds only once the next one is there, so that a snapshot after this isn't empty.
-      const expression = `new Promise((resolve) => setTimeout(resolve, ${REACTION_MS}))`;
-      const ended = tab
-        .send("Runtime.evaluate", { expression, awaitPromise: true }, sessionId, REACTION_LIMIT_MS)
-        .catch(() => {})
-        .then(() => true);
+      // A page that is being left responds only once the next one is there, so that a snapshot after
+      // this isn't empty.
+      const ended = pauseInFrame(tab, sessionId, REACTION_LIMIT_MS).then(() => true);
       const isOver = () => firstOf(ended, { ms: REACTION_MS });
       while (!(await isOver()) && !panel.asksMember(tab.page));
       return [sentence, ...thrown, ...(hasChooser ? [CHOOSER_OPENED] : [])];
