@@ -125,6 +125,7 @@ describe("the agent's verbs", () => {
         <input aria-label="Code" oninput="this.value = this.value.toUpperCase()">
         <select aria-label="Size"><option>Small<option value="l">Very  large</select>
         <button onclick="null.x">Broken</button><button onclick="throw 'no'.repeat(1e5)">Wordy</button>
+        <button onclick="showSaveFilePicker().catch(() => {})">Save as</button>
         <p style="position: relative"><button>Under</button><b style="position: absolute; inset: 0">We use  cookies</b>`),
     );
     await assert.rejects(agent.text("click", { uid: 1 }), /Take a web_snapshot of this tab first/);
@@ -158,6 +159,10 @@ describe("the agent's verbs", () => {
     );
     assert.match(await agent.click('"Broken"'), /\nThe page threw: Uncaught TypeError: .*null/);
     assert.ok((await agent.click('"Wordy"')).length < 5000);
+    assert.match(
+      await agent.click('"Save as"'),
+      /\n.* only the member can choose: show them the tab/,
+    );
 
     for (const url of ["file:///etc/passwd", "javascript:alert(1)", "http://127.0.0.1:1"]) {
       await assert.rejects(agent.text("navigate", { url }), /^Error: The page could not be loaded/);

@@ -12,6 +12,9 @@ const REACTION_LIMIT_MS = 5000;
 const EXCEPTIONS_TOLD = 3;
 const CHOOSER_OPENED =
   "The page opened a file chooser, which is not shown: give the files with web_fill on the uid that opened it.";
+/** Pages can also open and save files without a field, which takes none from the debugger. */
+const PICKER_REFUSED =
+  "The page asked which file to open or where to save one, which only the member can choose: show them the tab with web_act, and tell them what to click there.";
 
 /**
  * Performs an input and returns the sentence that reports it. It passes that sentence to `acting`
@@ -20,7 +23,7 @@ const CHOOSER_OPENED =
 type Act = (acting: (sentence: string) => void) => Promise<string>;
 
 /** An element's id holds only in the session of the frame that announced it. */
-type FileField = { backendNodeId?: number; sessionId: SessionId };
+type FileField = { backendNodeId: number; sessionId: SessionId };
 
 /** Waits inside the frame, so that its handlers have run. A navigation or a dialog ends it, too. */
 export async function pauseInFrame(tab: TabChannel, sessionId: SessionId, limitMs: number) {
@@ -53,15 +56,16 @@ export function createReactions(
     // Enabling repeats everything that the frame threw before, so listen only afterwards.
     await tab.send("Runtime.enable", {}, sessionId);
     const thrown = new Set<string>();
-    let hasChooser = false;
+    let refused: string | undefined;
     const removers = [
       tab.on("Runtime.exceptionThrown", ({ exceptionDetails }, from) => {
         if (from !== sessionId || thrown.size >= EXCEPTIONS_TOLD) return;
         thrown.add(`The page threw: ${exceptionLine(exceptionDetails)}`);
       }),
       tab.on("Page.fileChooserOpened", ({ backendNodeId }, from) => {
-        hasChooser = true;
-        if (node) chooser = { by: node, backendNodeId, sessionId: from };
+        refused = backendNodeId === undefined ? PICKER_REFUSED : CHOOSER_OPENED;
+        if (node && backendNodeId !== undefined)
+          chooser = { by: node, backendNodeId, sessionId: from };
       }),
     ];
     try {
@@ -71,7 +75,7 @@ export function createReactions(
       const ended = pauseInFrame(tab, sessionId, REACTION_LIMIT_MS).then(() => true);
       const isOver = () => firstOf(ended, { ms: REACTION_MS });
       while (!(await isOver()) && !panel.asksMember(tab.page));
-      return [sentence, ...thrown, ...(hasChooser ? [CHOOSER_OPENED] : [])];
+      return [sentence, ...thrown, ...(refused ? [refused] : [])];
     } finally {
       for (const remove of removers) remove();
     }
