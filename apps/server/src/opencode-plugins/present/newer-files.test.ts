@@ -10,16 +10,19 @@ const disk = await createMemberDisk();
 after(() => disk.remove());
 Object.assign(process.env, disk.env);
 
-type Step = "read" | "write" | "edit" | "replace by patch" | "member saves" | "restart";
+type Step =
+  "read" | "write" | "edit" | "replace by patch" | "sub-agent writes" | "member saves" | "restart";
 
 /** Plays the steps on one file. Returns the file's text, with the sentence of a refused step. */
 async function play(steps: readonly Step[]) {
   const file = await disk.put("A/plan.md", "first\n");
-  const calls: object[] = [];
+  const calls: Record<string, object[]> = { one: [], sub: [] };
   const client: EngineClient = {
-    call: async (_, path) => ({
-      data: path.endsWith("/message") ? [{ info: { role: "assistant" }, parts: calls }] : {},
-    }),
+    async call(_, path) {
+      const [, , chat = "", isList] = path.split("/");
+      if (isList) return { data: [{ info: { role: "assistant" }, parts: calls[chat] }] };
+      return { data: chat === "sub" ? { parentID: "one" } : {} };
+    },
   };
   const start = () => ombrelayPresent({ directory: disk.a, client });
   let hooks = await start();
@@ -34,10 +37,12 @@ async function play(steps: readonly Step[]) {
       await utimes(file, new Date(), Date.now() / 1000 + 1);
       continue;
     }
-    const tool = step === "replace by patch" ? "apply_patch" : step;
+    const sessionID = step === "sub-agent writes" ? "sub" : "one";
+    const tool =
+      { "replace by patch": "apply_patch", "sub-agent writes": "write" }[step as string] ?? step;
     const patchText = "*** Begin Patch\n*** Add File: plan.md\n+agent\n*** End Patch";
     const args = tool === "apply_patch" ? { patchText } : { filePath: "plan.md" };
-    const call = { tool, sessionID: "one", args };
+    const call = { tool, sessionID, args };
     try {
       await hooks["tool.execute.before"](call, call);
     } catch (error) {
@@ -52,7 +57,7 @@ async function play(steps: readonly Step[]) {
       input: args,
       time: { start: Date.now(), end: Date.now() },
     };
-    calls.push({ type: "tool", tool, state });
+    calls[sessionID]?.push({ type: "tool", tool, state });
   }
   return readFile(file, "utf8");
 }
@@ -61,6 +66,7 @@ for (const steps of [
   ["read", "member saves", "write"],
   ["write", "member saves", "write"],
   ["read", "member saves", "replace by patch"],
+  ["read", "member saves", "sub-agent writes"],
   // The edit itself is sound, but doesn't show the agent what else is new.
   ["read", "member saves", "edit", "write"],
   ["read", "restart", "member saves", "write"],
@@ -77,6 +83,7 @@ for (const steps of [
   ["read", "member saves", "read", "write"],
   ["read", "member saves", "edit", "read", "write", "write"],
   ["read", "write", "restart", "write"],
+  ["read", "sub-agent writes"],
 ] satisfies Step[][]) {
   test(`${steps.join(", ")}: the agent has seen what it replaces`, async () => {
     assert.equal(await play(steps), `agent ${steps.length - 1}\n`);

@@ -24,8 +24,9 @@ const UNREAD = "unread";
 export function createNewerFiles({
   directory,
   client,
-}: Pick<PresentContext, "directory" | "client">): PresentFeature {
-  /** Each file as a chat's last call left or read it. A sub-agent knows only what it saw itself. */
+  chatOfCall,
+}: Pick<PresentContext, "directory" | "client" | "chatOfCall">): PresentFeature {
+  /** Each file as a chat's last call read or left it. A sub-agent's chat is one of its own. */
   const known = createRecent<string>(5000);
   const keyOf = (chat: string, file: string) => `${chat} ${file}`;
 
@@ -72,7 +73,9 @@ export function createNewerFiles({
           known.set(key, version);
           return;
         }
-        const seen = known.get(key);
+        // What a sub-agent was told of the file is what the agent above it had read.
+        const above = async () => known.get(keyOf(await chatOfCall(chat).catch(() => chat), file));
+        const seen = known.get(key) ?? (await above());
         const isNewer = seen ? seen !== version : await isNewerThanCalls(chat, file, path);
         if (!isNewer) return;
         if (call.replaced.includes(path)) throw new Error(newerFileRefusal(path));
