@@ -29,10 +29,11 @@ export async function ombrelayPresent(input: PluginInput) {
     createPresenting(context),
     createStricterRules(context),
     createLostConnectors(context),
+    // Before the next one, which would have the agent read a document again for nothing.
+    { beforeCall: guardPlainText },
     createNewerFiles(context),
     createFirstCopies(context),
     createInboxOutputs(context),
-    { beforeCall: guardPlainText },
     { afterCall: afterRead },
     createCutReplies(),
     createGoals(context),

@@ -73,7 +73,7 @@ for (const steps of [
   ["read", "restart", "member saves", "edit", "write"],
 ] satisfies Step[][]) {
   test(`${steps.join(", ")}: what the member saved stays, and the agent is told to read it`, async () => {
-    assert.match(await play(steps), /member \d\n.*plan\.md was not written: .* Read it again/s);
+    assert.match(await play(steps), /member \d\n.*plan\.md was not replaced: .* Read it again/s);
   });
 }
 

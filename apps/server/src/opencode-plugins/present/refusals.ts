@@ -108,7 +108,7 @@ export const copyFailedRefusal = (path: string, reason: string) =>
   `${path} was not changed, because a copy of it as it is now could not be kept first (${reason}). Do not change it with another tool or a command. Tell the member, who may have to close the file in another program or free some disk space.`;
 
 export const newerFileRefusal = (path: string) =>
-  `${path} was not written: it has changed since you last read or wrote it, perhaps by the member, and your text would undo that. Do not write it with a command instead. Read it again with the read tool, keep what is new in it, and put your own change into that text.`;
+  `${path} was not replaced: it has changed since you last read or wrote it, perhaps by the member, and this would undo that. Do not write it with a command instead. Read it again with the read tool, keep what is new in it, and put your own change into that text, or change only your own passages with an edit.`;
 
 export const otherEncodingRefusal = (path: string, encoding: string) =>
   `${path} was not changed: it is saved in ${encoding} and not in UTF-8, and an edit would break its umlauts and other letters. Change it with a script that reads and writes the file in its own encoding. Only if no other program needs that encoding, write the whole file anew.`;
