@@ -13,18 +13,20 @@ const lock = createHash("sha256")
   .update(readFileSync(join(root, "package-lock.json")))
   .digest("hex");
 
-if (!existsSync(marker) || readFileSync(marker, "utf8") !== lock) {
-  console.error("Installing what is missing (npm ci) ...");
-  const npm = spawnSync("npm", ["ci", "--loglevel=error"], {
-    cwd: root,
-    stdio: ["ignore", 2, 2],
-    shell: process.platform === "win32",
-  });
-  if (npm.status !== 0) {
-    console.error("npm ci failed; see its message above. Fix that and run the command again.");
-    process.exit(1);
+const isInstalled = () => existsSync(marker) && readFileSync(marker, "utf8") === lock;
+/** Holds the process id of the program that installs. */
+const installer = join(root, ".installing");
+
+while (!isInstalled()) {
+  if (!beginInstalling()) {
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300);
+    continue;
   }
-  writeFileSync(marker, lock);
+  const isDone = isInstalled() || install();
+  rmSync(installer, { force: true });
+  if (isDone) break;
+  console.error("npm ci failed; see its message above. Fix that and run the command again.");
+  process.exit(1);
 }
 
 const pinned = {
@@ -66,6 +68,33 @@ if (process.env.npm_lifecycle_event) {
   }, 500);
 }
 child.on("exit", (code, signal) => process.exit(code ?? (signal === "SIGINT" ? 130 : 1)));
+
+/** Returns false while another of these programs installs, as in a second terminal. */
+function beginInstalling() {
+  try {
+    writeFileSync(installer, String(process.pid), { flag: "wx" });
+    return true;
+  } catch (error) {
+    if (error.code !== "EEXIST") throw error;
+  }
+  try {
+    process.kill(Number(readFileSync(installer, "utf8")), 0);
+  } catch (error) {
+    if (error.code === "ESRCH") rmSync(installer, { force: true }); // it was killed
+  }
+  return false;
+}
+
+function install() {
+  console.error("Installing what is missing (npm ci) ...");
+  const { status } = spawnSync("npm", ["ci", "--loglevel=error"], {
+    cwd: root,
+    stdio: ["ignore", 2, 2],
+    shell: process.platform === "win32",
+  });
+  if (status === 0) writeFileSync(marker, lock);
+  return status === 0;
+}
 
 /** Each test file is a process, and all of them would compile the same sources again. */
 function folderUntilExit() {
