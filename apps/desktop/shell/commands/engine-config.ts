@@ -6,7 +6,7 @@ import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { opencodeConfigFilesIn } from "@ombrelay/foundation/layout/layout-input";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
 import type { EngineConfigCommands } from "@ombrelay/types/desktop/member-files";
-import { rawText, trimmedText } from "../bridge/arguments.ts";
+import { pathText, rawText, trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
 import { saveMemberFile } from "./member-text-file.ts";
 
@@ -30,7 +30,7 @@ export function createEngineConfigCommands({
   }
 
   async function fileOf(scope: unknown, projectDir: unknown): Promise<string> {
-    const folder = folderOf(trimmedText(scope), trimmedText(projectDir));
+    const folder = folderOf(trimmedText(scope), pathText(projectDir));
     await assertDriveAnswers(folder);
     const { configJsonc, configJson } = opencodeConfigFilesIn(platform, folder);
     return !(await exists(configJsonc)) && (await exists(configJson)) ? configJson : configJsonc;

@@ -50,6 +50,8 @@ test("only a listed folder is served, even when one read of the list comes up em
   nextLists.push([]);
   await write("mine");
   assert.equal((await read(` ${project}/ `)).content, "mine\n");
+  nextLists.push([project, `${project} `]);
+  assert.equal((await read(`${project} `)).exists, false);
 
   const onWindows = await setUp(t, "win32");
   await assert.doesNotReject(onWindows.read(onWindows.project.toUpperCase()));

@@ -8,7 +8,7 @@ import { isOrLiesIn, pathKeyOf } from "@ombrelay/foundation/files/paths";
 import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
 import type { InstructionCommands, Instructions } from "@ombrelay/types/desktop/member-files";
-import { rawText, trimmedText } from "../bridge/arguments.ts";
+import { pathText, rawText, trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
 import { utf8TextOf } from "../workspaces/utf8-text.ts";
 import { saveMemberFile } from "./member-text-file.ts";
@@ -64,10 +64,10 @@ export function createInstructionCommands(needs: Needs): Handlers<InstructionCom
     writeCustomInstructions: (asking, content) =>
       saves.run(() => write(asking, needs.agentsFile, content)),
     readProjectInstructions: async (asking, folder) =>
-      read(asking, await projectInstructionsFileFor(trimmedText(folder), needs)),
+      read(asking, await projectInstructionsFileFor(folder, needs)),
     writeProjectInstructions: (asking, folder, content) =>
       saves.run(async () => {
-        const path = await projectInstructionsFileFor(trimmedText(folder), needs);
+        const path = await projectInstructionsFileFor(folder, needs);
         await access(dirname(path)); // A project whose folder is gone must not get a new one.
         return write(asking, path, content);
       }),
@@ -79,13 +79,15 @@ async function textAt(path: string): Promise<string | undefined> {
   return bytes && utf8TextOf(path, bytes);
 }
 
-async function projectInstructionsFileFor(folder: string, needs: Needs): Promise<string> {
+async function projectInstructionsFileFor(asked: unknown, needs: Needs): Promise<string> {
   const keyOf = (path: string) => pathKeyOf(path, needs.platform);
-  const isListed = async () =>
-    (await needs.listProjectFolders()).map(keyOf).includes(keyOf(folder));
+  async function listed() {
+    const keys = (await needs.listProjectFolders()).map(keyOf);
+    return [pathText(asked), trimmedText(asked)].find((path) => path && keys.includes(keyOf(path)));
+  }
   // Opening a project rewrites the list, and on Windows a read at that moment may find it empty.
-  const isOwn = folder && ((await isListed()) || (await wait(SECOND_READ_AFTER_MS).then(isListed)));
-  if (!isOwn) throw new Error("That is not one of your folders.");
+  const folder = (await listed()) ?? (await wait(SECOND_READ_AFTER_MS).then(listed));
+  if (!folder) throw new Error("That is not one of your folders.");
   await assertDriveAnswers(folder);
 
   const path = join(resolve(folder), "AGENTS.md");

@@ -1,9 +1,9 @@
 // Hands the member's files to the system: open, show, trash, their icons, and "Open with".
 import { dirname } from "node:path";
-import { exists, pathOnDisk } from "@ombrelay/foundation/files/look-up";
+import { exists, givenPath, pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import type { FileIconSize, LocalFileCommands } from "@ombrelay/types/desktop/system";
 import type { NativeImage, Shell } from "electron";
-import { rawText, trimmedText } from "../bridge/arguments.ts";
+import { pathText, rawText, trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
 import { listApplications } from "../system/applications.ts";
 import { isUnknownNetworkPath, type ListFolders } from "../system/network-paths.ts";
@@ -47,7 +47,7 @@ export function createLocalFileCommands(needs: Needs): Handlers<LocalFileCommand
   }
 
   return {
-    __openPath: (_event, path) => (trimmedText(path) ? open(trimmedText(path)) : PATH_REQUIRED),
+    __openPath: (_event, path) => (pathText(path) ? open(pathText(path)) : PATH_REQUIRED),
 
     __openMainLogFolder() {
       const folder = needs.mainLogFolder();
@@ -55,7 +55,7 @@ export function createLocalFileCommands(needs: Needs): Handlers<LocalFileCommand
     },
 
     async __revealItemInDir(_event, given) {
-      const named = trimmedText(given);
+      const named = pathText(given);
       if (!named) return PATH_REQUIRED;
       probes?.noteRevealed(named);
       if (await isUnknownNetworkPath(named, memberFolders)) {
@@ -63,7 +63,7 @@ export function createLocalFileCommands(needs: Needs): Handlers<LocalFileCommand
       }
       const silence = await silenceOf(named);
       if (silence) return silence;
-      const path = await pathOnDisk(named);
+      const path = await pathOnDisk(await givenPath(named));
       if (await exists(path)) return void shell.showItemInFolder(path);
       const parent = dirname(path);
       if (parent === path || !(await exists(parent))) return `Could not find "${path}" on disk.`;
@@ -80,7 +80,7 @@ export function createLocalFileCommands(needs: Needs): Handlers<LocalFileCommand
       }),
 
     async __getFileIcon(_event, given, size) {
-      const path = trimmedText(given);
+      const path = pathText(given);
       if (!path || (await isUnknownNetworkPath(path, memberFolders))) return null;
       if (await silenceOf(path)) return null;
       // The runtime has no large ones on macOS.
@@ -96,7 +96,6 @@ export function createLocalFileCommands(needs: Needs): Handlers<LocalFileCommand
       return applications;
     },
 
-    __openWithApp: (_event, path, appPath) =>
-      openWith.open(trimmedText(path), trimmedText(appPath)),
+    __openWithApp: (_event, path, appPath) => openWith.open(pathText(path), trimmedText(appPath)),
   };
 }

@@ -1,10 +1,9 @@
 // The window's commands for the local server, the engine and the start-up outcome.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { pathTextOf } from "@ombrelay/foundation/values/texts";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
 import type { EngineStartOptions, RuntimeCommands } from "@ombrelay/types/desktop/runtime";
 import type { SetupCommands } from "@ombrelay/types/desktop/setup";
-import { trimmedText } from "../bridge/arguments.ts";
+import { pathText, trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
 import { beginMcpSignIn } from "../connectors/sign-in.ts";
 import type { AgentEngineStore } from "./agent-engine-choice.ts";
@@ -51,9 +50,7 @@ export const createRuntimeCommands = ({
     setupStateGet: () => setupStateStore.get(),
 
     engineStart: (_, projectDir, options) =>
-      startAfterMove(() =>
-        manager.engineStart(pathTextOf(projectDir) ?? "", startOptionsOf(options)),
-      ),
+      startAfterMove(() => manager.engineStart(pathText(projectDir), startOptionsOf(options))),
     engineStop: () => manager.engineStop(),
     engineRestart: (_, options) =>
       startAfterMove(() => manager.engineRestart(startOptionsOf(options))),
@@ -80,7 +77,7 @@ export const createRuntimeCommands = ({
     opencodeMcpAuth: async (_, projectDir, serverName) =>
       beginMcpSignIn(
         await manager.ombrelayServerInfo(),
-        pathTextOf(projectDir) ?? "",
+        pathText(projectDir),
         trimmedText(serverName),
       ),
   };
@@ -90,9 +87,7 @@ export const createRuntimeCommands = ({
 function startOptionsOf(sent: unknown): EngineStartOptions {
   const { workspacePaths: paths, engineFirstAnswerWaitMs: waitMs } = fieldsOf(sent);
   return {
-    workspacePaths: Array.isArray(paths)
-      ? paths.flatMap((path) => pathTextOf(path) ?? [])
-      : undefined,
+    workspacePaths: Array.isArray(paths) ? paths.map(pathText).filter(Boolean) : undefined,
     engineFirstAnswerWaitMs: typeof waitMs === "number" && waitMs > 0 ? waitMs : undefined,
   };
 }

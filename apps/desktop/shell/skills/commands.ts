@@ -6,7 +6,7 @@ import { isSkillName } from "@ombrelay/skills/names";
 import { type Asking, newerTextRefusal, noteShownText } from "@ombrelay/skills/shown-texts";
 import { execResult } from "@ombrelay/types/desktop/exec-result";
 import type { SkillCommands } from "@ombrelay/types/desktop/skills";
-import { rawText, trimmedText } from "../bridge/arguments.ts";
+import { pathText, rawText, trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
 import { utf8TextOf } from "../workspaces/utf8-text.ts";
 import { skillDraftOptions } from "./draft-place.ts";
@@ -28,7 +28,7 @@ function validateSkillName(value: unknown): string {
 }
 
 function requiredPath(value: unknown, called: string): string {
-  const path = trimmedText(value);
+  const path = pathText(value);
   if (!path) throw new Error(`${called} is required`);
   return path;
 }
@@ -101,7 +101,7 @@ export function createSkillCommands(needs: Needs): Handlers<SkillCommands, Askin
     },
 
     listSkillsElsewhere: async (_, project) =>
-      (await elsewhere()).listSkillsElsewhere(roots, trimmedText(project)),
+      (await elsewhere()).listSkillsElsewhere(roots, pathText(project)),
     importSkillElsewhere: async (_, found) =>
       (await elsewhere()).importSkillElsewhere(requiredPath(found, "folder"), needs),
 

@@ -2,7 +2,7 @@
 import * as disk from "node:fs/promises";
 import { basename, extname } from "node:path";
 import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
-import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
+import { givenPath, pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { Shell } from "electron";
 import { LAUNCHABLE_EXTENSIONS } from "./launchable-extensions.ts";
@@ -30,7 +30,7 @@ export async function openLocalPath(
   // From here on only the real path counts: a link named like a document may point at a program.
   let real: string;
   try {
-    real = await fs.realpath(await pathOnDisk(path));
+    real = await fs.realpath(await pathOnDisk(await givenPath(path)));
   } catch (error) {
     return memberCanMend(error)?.message ?? "Path not found.";
   }

@@ -1,7 +1,7 @@
 // "Open with": runs only applications that the member was shown in a list before.
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
-import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
+import { givenPath, pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { splitCommandLine } from "./desktop-entry.ts";
 import { silenceOf } from "./silent-drives.ts";
@@ -42,7 +42,7 @@ export function createOpenWithApp({
       const silence = await silenceOf(file);
       if (silence) return silence;
       try {
-        await launch(appPath, await pathOnDisk(file));
+        await launch(appPath, await pathOnDisk(await givenPath(file)));
         return undefined;
       } catch (error) {
         return `The application couldn't be started. Choose another one. (${messageOf(error)})`;

@@ -10,6 +10,8 @@ test("only a file inside one of the member's folders is trashed, a link as the l
   const root = await temporaryFolder(t, {
     "project/sub/a.md": "",
     "project/..draft": "",
+    "project/Plan": "",
+    "project/Plan ": "",
     "project-old/b.md": "",
   });
   await symlink(join(root, "project-old"), join(root, "project/out"));
@@ -23,7 +25,7 @@ test("only a file inside one of the member's folders is trashed, a link as the l
     });
 
   const outside = "is not in one of your folders.";
-  assert.equal(await trash(" a.md "), `"a.md" ${outside}`);
+  assert.equal(await trash(" a.md"), `"a.md" ${outside}`);
   for (const [name, refusal] of [
     ["project", outside],
     ["project-old/b.md", outside],
@@ -35,11 +37,16 @@ test("only a file inside one of the member's folders is trashed, a link as the l
   }
   assert.deepEqual(trashed, []);
 
-  for (const name of ["project/out", "project/..draft"]) {
+  for (const name of ["project/out", "project/..draft", "project/Plan "]) {
     assert.equal(await trash(join(root, name)), undefined);
   }
   await trash(join(root, "project/sub/a.md"), "PROJECT", "darwin");
-  assert.deepEqual(trashed, ["project/out", "project/..draft", "project/sub/a.md"]);
+  assert.deepEqual(trashed, [
+    "project/out",
+    "project/..draft",
+    "project/Plan ",
+    "project/sub/a.md",
+  ]);
 });
 
 test("the system's refusal is returned as a message", async (t) => {

@@ -1,5 +1,5 @@
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
-import { entryAt, pathOnDisk } from "@ombrelay/foundation/files/look-up";
+import { entryAt, givenPath, pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { assertDriveAnswers } from "@ombrelay/foundation/files/patient-looks";
 import { messageOf } from "@ombrelay/foundation/values/errors";
@@ -17,7 +17,7 @@ type Needs = {
  * there, otherwise a message for the member. Never throws.
  */
 export async function trashFolderFile(path: string, needs: Needs): Promise<string | undefined> {
-  const asked = path.trim();
+  const asked = path.trimStart();
   try {
     const place = await placeInFolders(asked, needs);
     if (!place) return `"${asked}" is not in one of your folders.`;
@@ -37,7 +37,7 @@ async function placeInFolders(path: string, { listFolders, platform }: Needs) {
   const named = resolve(path);
   if (await isUnknownNetworkPath(named, listFolders)) return undefined;
   await assertDriveAnswers(dirname(named));
-  const full = await pathOnDisk(named);
+  const full = await pathOnDisk(await givenPath(named));
   // Only the parent is resolved, so that a link is trashed and not what it points at.
   const place = join(await normalizeWorkspacePath(dirname(full)), basename(full));
 

@@ -10,7 +10,7 @@ import { execResult } from "@ombrelay/types/desktop/exec-result";
 import { trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
 import { replaceOrdinaryFile } from "./ordinary-file.ts";
-import { requiredText } from "./required-text.ts";
+import { requiredFolder } from "./required-text.ts";
 import { utf8TextOf } from "./utf8-text.ts";
 
 const ENDING = ".md";
@@ -31,7 +31,7 @@ export function createCommandFileCommands({
     const scope = trimmedText(fields.scope);
     if (scope === "global") return roots.member.commands;
     if (scope !== "workspace") throw new Error("scope must be 'workspace' or 'global'");
-    const project = requiredText(fields, "projectDir");
+    const project = requiredFolder(fields, "projectDir");
     await assertDriveAnswers(project);
     if (writes) await access(project); // A project whose folder is gone must not get a new one.
     return join(project, ".opencode", "commands");

@@ -1,10 +1,10 @@
 // The window's commands for the workspace list, the folder records and the bootstrap settings.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { pathTextOf, textOf } from "@ombrelay/foundation/values/texts";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import { defaultWorkspaceOmbrelayConfig } from "@ombrelay/foundation/workspaces/folder-record";
 import type { BootstrapCommands } from "@ombrelay/types/desktop/bootstrap";
 import type { WorkspaceCommands } from "@ombrelay/types/desktop/workspaces";
-import { trimmedText } from "../bridge/arguments.ts";
+import { pathText, trimmedText } from "../bridge/arguments.ts";
 import type { Handlers } from "../bridge/handlers.ts";
 import { createProjectFolder } from "./project-folder.ts";
 import type { WorkspaceStore } from "./store.ts";
@@ -30,11 +30,11 @@ export const createWorkspaceCommands = ({
 
   workspaceAddAuthorizedRoot: (_, input) => store.addAuthorizedRoot(fieldsOf(input)),
   workspaceOmbrelayRead: (_, input) =>
-    store.readWorkspaceOmbrelayConfig(pathTextOf(fieldsOf(input).workspacePath) ?? ""),
+    store.readWorkspaceOmbrelayConfig(pathText(fieldsOf(input).workspacePath)),
   workspaceOmbrelayWrite(_, input) {
     const { workspacePath, config } = fieldsOf(input);
     const record = config ?? defaultWorkspaceOmbrelayConfig("");
-    return store.writeWorkspaceOmbrelayConfig(pathTextOf(workspacePath) ?? "", record);
+    return store.writeWorkspaceOmbrelayConfig(pathText(workspacePath), record);
   },
 
   getDesktopBootstrapConfig: () => store.getDesktopBootstrapConfig(),

@@ -9,7 +9,7 @@ import {
 } from "@ombrelay/foundation/workspaces/folder-record";
 import { type ExecResult, execResult } from "@ombrelay/types/desktop/exec-result";
 import type { WorkspaceOmbrelayConfig } from "@ombrelay/types/desktop/workspaces";
-import { trimmedText } from "../bridge/arguments.ts";
+import { pathText } from "../bridge/arguments.ts";
 import { replaceOrdinaryFile } from "./ordinary-file.ts";
 
 export type FolderRecords = ReturnType<typeof createFolderRecords>;
@@ -47,8 +47,8 @@ export function createFolderRecords(roots: { workspaceConfigs: string }) {
       }),
 
     async addAuthorizedRoot(input: Record<string, unknown>): Promise<ExecResult> {
-      const project = trimmedText(input.workspacePath);
-      const added = trimmedText(input.folderPath ?? input.authorizedRoot);
+      const project = pathText(input.workspacePath);
+      const added = pathText(input.folderPath ?? input.authorizedRoot);
       if (!project || !added) throw new Error("workspacePath and folderPath are required");
       return writes.run(async () => {
         const record = fieldsOf(await read(project));

@@ -1,5 +1,4 @@
-import { pathTextOf } from "@ombrelay/foundation/values/texts";
-import { trimmedText } from "../bridge/arguments.ts";
+import { pathText, trimmedText } from "../bridge/arguments.ts";
 
 /** A field of the page's input as trimmed text. Throws when it is blank. */
 export function requiredText(input: Record<string, unknown>, field: string): string {
@@ -10,7 +9,7 @@ export function requiredText(input: Record<string, unknown>, field: string): str
 
 /** A field of the page's input as a folder's path, which may end in a blank. Throws when it is blank. */
 export function requiredFolder(input: Record<string, unknown>, field: string): string {
-  const path = pathTextOf(input[field]);
+  const path = pathText(input[field]);
   if (!path) throw new Error(`${field} is required`);
   return path;
 }
