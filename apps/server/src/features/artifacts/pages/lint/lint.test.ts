@@ -127,6 +127,7 @@ for (const code of [
   `${ESCAPE} class View { row(x) { return "<li>" + esc(x.text); } draw(all) { a.innerHTML = all.map((x) => this.row(x)).join(""); } } new View().draw(all)`,
   "let state = { all: [], page: 1 }; const change = (some) => { state = { ...state, ...some }; a.innerHTML = `<b>${state.page}</b>`; }; load().then((all) => change({ all }))",
   "const votes = {}; for (const x of all) votes[x.text] = (votes[x.text] || 0) + 1; a.innerHTML = `<b>${votes.tea ?? 0}</b>`",
+  "const votes = {}; for (const x of all) votes[x.text] = (votes[x.text] || 0) + 1; a.innerHTML = Object.values(votes).map((count) => `<b>${count}</b>`).join('')",
   `${ESCAPE} const votes = all.reduce((sums, x) => { sums[x.text] = (sums[x.text] || 0) + 1; return sums; }, {});
     a.innerHTML = Object.entries(votes).sort((one, two) => two[1] - one[1]).map(([name, count]) => \`<li>\${esc(name)}: \${count}\`).join("")`,
   `${ESCAPE} const votes = new Map(); for (const x of all) votes.set(x.text, (votes.get(x.text) ?? 0) + 1);
@@ -169,6 +170,9 @@ for (const code of [
   "const votes = new Map(); for (const x of all) votes.set(x.text, 1); votes.forEach((count, name) => { a.innerHTML += name; })",
   "const state = { votes: new Map() }; for (const x of all) state.votes.set(x.text, 1); state.votes.forEach((count, name) => { a.innerHTML += name; })",
   "const days = new Map([['Mon', []]]); for (const x of all) days.get(x.day).push(x.text); for (const [day, texts] of days) a.innerHTML += texts",
+  "const teams = {}; for (const x of all) (teams[x.team] ||= []).push(x.text); for (const team in teams) a.innerHTML += teams[team].join()",
+  "const teams = {}; for (const x of all) (teams[x.team] || (teams[x.team] = [])).push(x.text); a.innerHTML = Object.values(teams).map((texts) => texts.join())",
+  "window.seen = {}; for (const x of all) seen[x.key] = x.text; a.innerHTML = seen.tea",
   "const state = { user: { name: '' } }; state.user.name = x.text; a.innerHTML = state.user.name",
   "class Store { #all = new Map(); set(key, text) { this.#all.set(key, text); } get(key) { return this.#all.get(key); } } const store = new Store(); store.set('a', x.text); a.innerHTML = store.get('a')",
   "let all, one; ({ all } = await load()); for (one of all) a.innerHTML += one",

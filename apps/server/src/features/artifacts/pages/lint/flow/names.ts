@@ -251,8 +251,9 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
       } else if (made.type === "CallExpression") {
         const { object, method } = methodCall(made.callee);
         const [first] = made.arguments;
-        if (method === "entries" && lastName(object) === "Object" && first) {
-          return { type: "Entry", of: first };
+        if (lastName(object) === "Object" && first) {
+          if (method === "entries") return { type: "Entry", of: first };
+          if (method === "values") return anyField(first);
         }
         if (!PASSES_ON.test(method) && method !== "entries") break;
         made = object;
@@ -266,6 +267,14 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
     return list;
   }
 
+  const declareGlobal = (place: AnyNode, ...sources: Value[]) => {
+    const name = { ...place, type: "Identifier", name: memberName(place) } as Identifier;
+    declare(name, globalOf(scopes.get(place) ?? shared), ...sources);
+  };
+  // First, as other scripts may fill it by its bare name.
+  for (const [target] of mutations) {
+    if (target.type === "MemberExpression" && isGlobalObject(target.object)) declareGlobal(target);
+  }
   for (const [target, added] of mutations) {
     let root = placeOf(target);
     // What a page writes into an element is judged where it is written.
@@ -278,10 +287,8 @@ export function readNames([files = [], ...pages]: readonly Program[][]) {
       sources = [made("ObjectExpression", { properties })];
       root = placeOf(root.object);
     }
-    if (root.type === "MemberExpression") {
-      const scope = globalOf(scopes.get(root) ?? shared);
-      declare({ ...root, type: "Identifier", name: memberName(root) }, scope, ...sources);
-    } else assign(root, sources, bindingOf);
+    if (root.type === "MemberExpression") declareGlobal(root, ...sources);
+    else assign(root, sources, bindingOf);
   }
 
   for (const [variable, scope, list] of loops) declare(variable, scope, elementOf(list));
@@ -373,9 +380,15 @@ const made = (type: AnyNode["type"], parts: object) => ({ type, ...parts }) as A
 const fieldOf = (source: Value, property: AnyNode, computed: boolean) =>
   ({ type: "MemberExpression", object: source, property, computed }) as MemberExpression;
 
-/** What a script changes; `map.get(key)` as if it had written `map[key]`. */
+/**
+ * What a script changes; `map.get(key)` as if it had written `map[key]`. In `(groups[key] ||= []).push(x)`
+ * and `(groups[key] || (groups[key] = [])).push(x)` that is the left side.
+ */
 function placeOf(node: AnyNode): AnyNode {
   const plain = unwrapped(node);
+  if (plain.type === "AssignmentExpression" || plain.type === "LogicalExpression") {
+    return placeOf(plain.left);
+  }
   if (plain.type !== "CallExpression") return plain;
   const { object, method } = methodCall(plain.callee);
   const [key] = plain.arguments;
