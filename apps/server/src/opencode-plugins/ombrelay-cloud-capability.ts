@@ -24,8 +24,12 @@ const ARGS = z.object({
   body: z.record(z.string(), z.unknown()).optional().describe("The capability's inputs."),
 });
 
+/**
+ * The desktop's network stack sends a request again by itself when a connection that it reused breaks,
+ * and the rail takes the second for a call without an approval.
+ */
 const ASKED_AGAIN =
-  "The member's approval doesn't cover this call, so nothing was done. Its inputs may have changed since, or the approval has lapsed. Call it again if the member still wants it.";
+  "The member's approval doesn't cover this call: it may have lapsed, or the inputs have changed since. If the connection broke in the middle, the call may also have been carried out already, so check that before you call it again.";
 
 const MAY_HAVE_RUN =
   "It may still have been carried out, so check before you repeat a change or send anything again.";
