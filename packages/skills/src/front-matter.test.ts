@@ -44,10 +44,11 @@ test("what is built reads back the same", () => {
 });
 
 test("a change leaves every other key as its author wrote it", () => {
-  const text = "---\n# ours\ntitle: 'T'\nversion: 1.10\nid: 12345678901234567890\nmodel:\n---\nHi";
+  const text =
+    "---\n# ours\ntitle: 'T'\nversion: 1.10\nid: 12345678901234567890\ntags: [a, b]\nmodel:\n---\nHi";
   assert.equal(
     changeFrontmatter(text, { title: "U", model: undefined, name: "a" }),
-    "---\n# ours\ntitle: 'U'\nversion: 1.10\nid: 12345678901234567890\nname: a\n---\n",
+    "---\n# ours\ntitle: 'U'\nversion: 1.10\nid: 12345678901234567890\ntags: [a, b]\nname: a\n---\n",
   );
   assert.equal(changeFrontmatter("Hi", { name: "a" }), "---\nname: a\n---\n");
 });

@@ -15,9 +15,9 @@ import {
 
 /**
  * No line folding, so that each value stays on its key's line, where the line-based reader expects
- * it.
+ * it. Lists are written as `[a, b]`, as nearly all authors do.
  */
-const WRITTEN = { lineWidth: 0 } as const;
+const WRITTEN = { lineWidth: 0, flowCollectionPadding: false } as const;
 
 /** Many times what any block needs. */
 const LONGEST_BLOCK = 64 * KIB;
