@@ -125,6 +125,15 @@ test("a save and a removal act on the file that lists under the name", async (t)
   assert.deepEqual(await readdir(folder), ["other.md"]);
 });
 
+test("a command whose written name can't be one goes by its file's", async () => {
+  await write({ "plan.md": "---\nname: kit:plan\n---\nPlan it" });
+  assert.deepEqual(await namesIn(), ["plan"]);
+  await upsertCommand({ name: "plan", template: "Plan more" });
+  assert.match(await textOf("plan.md"), /^name: plan\n[^]*Plan more/m);
+  await deleteCommand("plan");
+  assert.deepEqual(await readdir(folder), []);
+});
+
 test("a newer text from another computer is replaced only by the second save", async () => {
   await write({ "offer.md": "Old" });
   await listCommands();

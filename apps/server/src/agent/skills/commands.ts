@@ -194,7 +194,10 @@ async function readCommandFile(path: string): Promise<CommandFile | undefined> {
 async function parseCommandFile(path: string): Promise<CommandFile> {
   const text = await ownText(await readFile(path));
   const { data, body } = parseFrontmatter(text);
-  return { path, text, data, body, name: textOf(data["name"]) ?? basename(path, ".md") };
+  const written = textOf(data["name"]);
+  // Commands from public packages are often named like "kit:plan", which can't be a name here.
+  const name = written && isCommandName(written) ? written : basename(path, ".md");
+  return { path, text, data, body, name };
 }
 
 const warned = new Set<string>();
