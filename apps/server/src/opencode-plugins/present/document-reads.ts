@@ -27,6 +27,7 @@ import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { writeInPlace } from "../../agent/attachment-extractors/write-in-place.ts";
 import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
+import { fileVersion } from "./file-version.ts";
 import type { GuardOptions } from "./folder-guard.ts";
 import { outsideDocumentRefusal } from "./refusals.ts";
 import { attachmentsDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
@@ -45,7 +46,7 @@ export function createDocumentReads({
   const isAttached = (path: string) =>
     areaOf(areasFor(directory, undefined, env), path) === "inbox";
   /** From a text copy, or the folder of a workbook's, to the file that it was made of. */
-  const originals = createRecent<string>(MAX_REMEMBERED_COPIES);
+  const originals = createRecent<{ path: string; version?: string }>(MAX_REMEMBERED_COPIES);
   let clearing: Promise<void> | undefined;
 
   async function documentCopyOf(path: string, kind: CopyKind, size: number) {
@@ -86,23 +87,27 @@ export function createDocumentReads({
       const found = await stat(path).catch(() => undefined);
       // The engine has its own words for a missing file, and lists a folder.
       if (!found?.isFile()) return;
+      const version = await fileVersion(path);
       const kind = kindOf(path);
       const documentCopy = kind && (await documentCopyOf(path, kind, found.size));
       const copy = documentCopy ?? (await textCopyOf(path, found.size));
       if (!copy) return;
       fieldsOf(args)["filePath"] = copy;
-      if (!isAttached(path)) originals.set(kind === "xlsx" ? dirname(copy) : copy, path);
+      if (isAttached(path)) return;
+      originals.set(kind === "xlsx" ? dirname(copy) : copy, { path, version });
     },
 
     /**
      * The chat now says that the agent read the copy. It would read that again after the member has
      * saved the file, and get the old text.
      */
-    afterCall({ tool, args }, output) {
+    async afterCall({ tool, args }, output) {
       const read = tool === "read" ? textOf(fieldsOf(args)["filePath"]) : undefined;
       const original = read && (originals.get(read) ?? originals.get(dirname(read)));
       if (!original) return;
-      output.text += `\n\nThis text was copied from ${shownName(original)} and doesn't follow its changes. To see what the file says now, read the file itself again, not the copy.`;
+      const isOld = (await fileVersion(original.path)) !== original.version;
+      // No order, since the member may have attached the same text, and mean it as it was.
+      output.text += `\n\nThis text was copied from ${shownName(original.path)}${isOld ? ", which has changed since" : " and doesn't follow its changes"}. To see what that file says now, read the file itself again, not the copy.`;
     },
 
     /** Nothing may be copied before the member's yes, and after it the engine finds no text. */

@@ -135,7 +135,10 @@ test("a text copy names the file whose newest text the agent gets only there", a
     assert.ok(first.said.includes(`copied from ${join(disk.a, name)} `), first.said);
     // The chat shows the copy's path as what was read, and a workbook's sheets lie beside it.
     const sheet = /CSV: (.+)/.exec(await readFile(first.read, "utf8"))?.[1];
-    assert.equal((await answerOf(sheet ?? first.read)).said, first.said);
+    const copy = sheet ?? first.read;
+    assert.equal((await answerOf(copy)).said, first.said);
+    await writeFile(join(disk.a, name), "saved anew");
+    assert.match((await answerOf(copy)).said, /which has changed since/);
   }
   assert.equal((await answerOf("notes.md")).said, "");
 });
