@@ -87,6 +87,7 @@ for (const [name, tool, args] of [
     "bash",
     { command: 'for f in *.x; do magick "$f" "$(basename "$f" .x).png"; done', workdir: added },
   ],
+  ["logo.png", "bash", { command: "magick -size 9x9 xc:white logo.png", workdir: added }],
   ["o.gif", "bash", { command: "magick mogrify -format gif *.bmp", workdir: added }],
   ["p.nef", "bash", { command: "exiftool '-gps*=' -overwrite_original p.nef", workdir: added }],
   ["d.xlsx", "bash", { command: "python3 - <<'EOF'\nbook.save('d.xlsx')\nEOF", workdir: added }],
@@ -105,7 +106,7 @@ test("no copy is made of photos that a command only reads, packs or shrinks into
   const hooks = await load(disk.chat);
   const file = await disk.put("Reports [old]/photo.jpeg", "first");
   for (const command of [
-    "exiftool -json -DateTimeOriginal *.jpeg",
+    "exiftool -json -DateTimeOriginal -WhiteBalance *.jpeg",
     "zip -qr photos.zip *.jpeg",
     "tar -czf photos.tgz *.jpeg",
     "mogrify -path web -resize 50% *.jpeg",

@@ -101,7 +101,10 @@ const PRINTERS: [programs: Set<string>, tellsToWrite: RegExp][] = [
     named("sed awk gawk jq yq perl sort uniq cut tr nl tac column fold"),
     /^-(?:[a-z\d]*[io]|-in-?place|-out)/i,
   ],
-  [named("exiftool"), /^-(?:\S*[<=]|o$|w|(?:tagsfromfile|geo(?:tag|sync)|\w+_original)\b)/i],
+  [
+    named("exiftool"),
+    /^-(?:\S*[<=]|(?:o|w[+!]*)$|(?:tagsfromfile|geo(?:tag|sync)|\w+_original)\b)/i,
+  ],
 ];
 
 const LEAVES_OUT = /^-(?:x|-exclude|-ignore)/;
@@ -195,7 +198,11 @@ export function writtenBy(call: Call): string[] {
     // A loop's variable may name it.
     const isSource = (word: string, before = "") =>
       isOperand(word) && /[\\/.$]|^%/.test(word) && !named(targetOptions).has(before);
-    const source = args.findIndex((word, at) => isSource(word, args[at - 1]));
+    // What is drawn and not read names no file, as in "convert xc:white a.png".
+    const target = targetOptions ? -1 : args.findLastIndex(isOperand);
+    const source = args.includes("-i")
+      ? -1
+      : args.findIndex((word, at) => at !== target && isSource(word, args[at - 1]));
     return args.filter((_, at) => at !== source && args[at - 1] !== "-i");
   }
   if (!COPIERS.has(program)) {
