@@ -83,7 +83,7 @@ for (const [name, tool, args] of [
     { command: `for f in *.mov; do ffmpeg -i "$f" "\${f%.*}.mp4"; done`, workdir: added },
   ],
   [
-    "n.png",
+    "n.PNG",
     "bash",
     { command: 'for f in *.x; do magick "$f" "$(basename "$f" .x).png"; done', workdir: added },
   ],

@@ -182,7 +182,10 @@ async function regularFile(path: string): Promise<Stats | undefined> {
   }
 }
 
-/** The existing paths that a shell would fill in for the pattern's wildcards. */
+/**
+ * The existing paths that a shell would fill in for the pattern's wildcards, in whatever case: to many a
+ * disk the "a.jpg" that a loop writes beside "a.nef" is the camera's own "a.JPG".
+ */
 async function pathsMatching(pattern: string): Promise<string[]> {
   const parent = dirname(pattern);
   const folders = hasWildcards(parent) && parent !== pattern ? await pathsMatching(parent) : [];
@@ -190,7 +193,7 @@ async function pathsMatching(pattern: string): Promise<string[]> {
   const found = [parent, ...folders].map(async (folder) => {
     const names = await readdir(folder).catch(() => []);
     return names
-      .filter((name) => matchesName(basename(pattern), name))
+      .filter((name) => matchesName(basename(pattern).toLowerCase(), name.toLowerCase()))
       .map((name) => join(folder, name));
   });
   return (await Promise.all(found)).flat();
