@@ -177,6 +177,13 @@ test("the oldest copies go when all together are too large, but never one of the
   assert.deepEqual(await areKept(`touch '${files[0]}'`), [true, false, false, false]);
   const rest = files.slice(1).map((file) => `'${file}'`);
   assert.deepEqual(await areKept(`touch ${rest.join(" ")}`), [false, true, true, true]);
+
+  // Such as one of thousands of photos, for which the disk has no room.
+  const uncopied = await disk.put("Reports [old]/large/5", "ten bytes.");
+  await mkdir(join(copyOf(uncopied), "in the way"), { recursive: true });
+  await writeFile(files[0] ?? "", "new bytes.");
+  await assert.rejects(areKept(`touch '${files[0]}' '${uncopied}'`), /was not changed/);
+  assert.equal(files.filter((file) => existsSync(copyOf(file))).length, 2);
 });
 
 test("a file that is only read, or lies in the chat's own folder, is not copied", async () => {

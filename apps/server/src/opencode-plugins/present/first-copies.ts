@@ -73,6 +73,13 @@ export function createFirstCopies(
     return true;
   }
 
+  async function keepWithinLimit(root: string) {
+    const needed = [...running.values()].flatMap((one) => [...one.copies.values()]);
+    await copying
+      .run(() => dropOldest(root, mostBytes, needed))
+      .catch((error) => console.warn("[ombrelay-present] old copies could not be removed", error));
+  }
+
   return {
     async beforeCall(call) {
       if (call.tool !== "bash" && !WRITE_TOOLS.includes(call.tool)) return;
@@ -93,24 +100,22 @@ export function createFirstCopies(
         readsCopies || [...running.values()].some((other) => other.copies.has(file));
       const kept = new Map<string, string>();
       let isGrown = false;
-      await judgePlaces(call, [...written, ...matched], async (file) => {
-        if (kept.has(file) || !(await isInsideAny(added, file))) return;
-        const copy = firstCopyPath(copies, file);
-        try {
-          if (await copying.run(() => keepCopy(file, copy, isInUse(file)))) isGrown = true;
-        } catch (error) {
-          throw new Error(copyFailedRefusal(file, messageOf(error)), { cause: error });
-        }
-        kept.set(file, copy);
-      });
-      running.set(callKey(call), { chat: call.sessionID, copies: kept });
-      const needed = [...running.values()].flatMap((one) => [...one.copies.values()]);
-      if (!isGrown) return;
-      await copying
-        .run(() => dropOldest(dirname(copies), mostBytes, needed))
-        .catch((error) =>
-          console.warn("[ombrelay-present] old copies could not be removed", error),
-        );
+      try {
+        await judgePlaces(call, [...written, ...matched], async (file) => {
+          if (kept.has(file) || !(await isInsideAny(added, file))) return;
+          const copy = firstCopyPath(copies, file);
+          try {
+            if (await copying.run(() => keepCopy(file, copy, isInUse(file)))) isGrown = true;
+          } catch (error) {
+            throw new Error(copyFailedRefusal(file, messageOf(error)), { cause: error });
+          }
+          kept.set(file, copy);
+        });
+        running.set(callKey(call), { chat: call.sessionID, copies: kept });
+      } finally {
+        // Also after a failure: copies that filled the disk would else keep it full.
+        if (isGrown) await keepWithinLimit(dirname(copies));
+      }
     },
 
     afterCall: (call) => copying.run(() => finish(callKey(call))),
