@@ -39,8 +39,9 @@ const nothing: ClashInputs = {
   installed: [],
   ofPlugins: [],
 };
-const list = (clash = nothing) =>
+const list = (clash = nothing, isBehind = false) =>
   listEngineSkills({
+    isBehind,
     config: { bundledSkillsDir: shipped },
     roots,
     clash: Promise.resolve(clash),
@@ -204,6 +205,25 @@ test("of two skills with one name in the member's folder, the unused one says wh
   const [first, second, ...more] = (await list())?.items ?? [];
   assert.deepEqual([first?.path, second?.path, more], [used, copy, []]);
   assert.ok(second?.description.includes(`${used} has the same name`));
+});
+
+test("while the engine can't load changes, a new skill is listed all the same, and a removed one as such", async () => {
+  const loaded = [];
+  for (const name of ["kept", "removed"]) {
+    loaded.push({ name, location: await write(join(copies, name, "SKILL.md"), "") });
+  }
+  engine["/skill"] = loaded;
+  const kept = await write(join(skills, "kept", "SKILL.md"), skillMd("kept"));
+  const added = await write(join(skills, "added", "SKILL.md"), skillMd("added"));
+  const items = (await list(nothing, true))?.items ?? [];
+  assert.deepEqual(
+    items.map(({ path, group, description }) => [path, group, description.split(" while ")[0]]),
+    [
+      [kept, "yours", ""],
+      [loaded[1]?.location, "plugin", "It was removed. The agent keeps it"],
+      [added, "yours", "The agent can't get it"],
+    ],
+  );
 });
 
 test("a plugin's skill that has the name of another is listed as not used", async () => {

@@ -1,6 +1,7 @@
 // The Skills list: what the engine loaded, and what the agent doesn't get and why.
 import { basename, dirname, join, relative } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import type { SkillCopyRefusal } from "@ombrelay/skills/copy-scan";
 import { findSkillFiles } from "@ombrelay/skills/skill-folders";
@@ -28,7 +29,11 @@ type Needs = {
   roots: Roots;
   /** Read in parallel with the request to the engine. */
   clash: Promise<ClashInputs>;
+  /** The engine can't load what was changed, since a chat is at work there. */
+  isBehind?: boolean;
 };
+
+const WHILE_AT_WORK = "while a chat of this project is at work or waits for your answer.";
 
 /**
  * Returns the list, and what the engine's folder should leave out (in the form of
@@ -39,6 +44,7 @@ export async function listEngineSkills({
   roots,
   clash,
   engine,
+  isBehind,
 }: Needs): Promise<{ items: EngineSkillItem[]; leftOut: string[] } | null> {
   const [loaded, { rail, railRead, installed, ofPlugins }] = await Promise.all([
     readLoadedSkills(engine, roots, config.bundledSkillsDir),
@@ -77,8 +83,13 @@ export async function listEngineSkills({
   ];
 
   const { skills } = roots.content;
+  const isRemoved = ({ path }: LoadedSkill) => isOrLiesIn(roots.engine.configRoot, path);
   const items: EngineSkillItem[] = [
-    ...loaded,
+    ...loaded.map((skill) =>
+      isBehind && isRemoved(skill)
+        ? { ...skill, description: `It was removed. The agent keeps it ${WHILE_AT_WORK}` }
+        : skill,
+    ),
     ...clashes.map((skill) => unused("yours", skill, { reason: "clash", plugin: skill.plugin })),
     ...overridden.map((skill) =>
       unused("plugin", skill, { reason: "own", capability: skill.capability }),
@@ -99,9 +110,12 @@ export async function listEngineSkills({
         }),
       ),
     ...outer.flatMap(({ name, path }): EngineSkillItem[] => {
+      if (name === null || [...loaded, ...clashes].some((skill) => skill.path === path)) return [];
       const twin = loaded.find((skill) => skill.group === "yours" && skill.name === name);
-      if (!twin || name === null || loaded.some((skill) => skill.path === path)) return [];
-      const description = `The agent doesn't use it, since ${twin.path} has the same name. Rename one of them.`;
+      if (!twin && !isBehind) return [];
+      const description = twin
+        ? `The agent doesn't use it, since ${twin.path} has the same name. Rename one of them.`
+        : `The agent can't get it ${WHILE_AT_WORK}`;
       return [{ name, description, path, group: "yours" }];
     }),
     ...nameless.map((skill) => {

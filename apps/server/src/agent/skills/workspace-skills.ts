@@ -17,7 +17,8 @@ const LONGEST_ENGINE_WAIT_MS = 2000;
 
 type Needs = {
   config: ServerConfig;
-  reloads: { readCurrentSettings(workspace: WorkspaceInfo): Promise<void> };
+  /** Resolves to whether the engine goes on with older settings, since a chat is at work. */
+  reloads: { readCurrentSettings(workspace: WorkspaceInfo): Promise<boolean> };
 };
 
 /**
@@ -30,8 +31,9 @@ export async function listWorkspaceSkills(
   reloadEvents: ReloadEventStore,
 ) {
   await noticeSkillsFolderChange(config, reloadEvents);
-  await firstOf(reloads.readCurrentSettings(workspace), { ms: LONGEST_RELOAD_WAIT_MS });
-  const listed = await listSkillsAsLoaded(config, workspace);
+  const reading = reloads.readCurrentSettings(workspace);
+  const isBehind = await firstOf(reading, { ms: LONGEST_RELOAD_WAIT_MS });
+  const listed = await listSkillsAsLoaded(config, workspace, isBehind);
   if (!listed) return { items: [], engine: true, engineReady: false };
   const { engine } = serverRoots({ configPath: config.configPath });
   if (skillsLeftOutChanged(engine.configRoot, listed.leftOut)) {
@@ -41,11 +43,12 @@ export async function listWorkspaceSkills(
 }
 
 /** The list without a reload before it; null when the engine doesn't respond. */
-function listSkillsAsLoaded(config: ServerConfig, workspace: WorkspaceInfo) {
+function listSkillsAsLoaded(config: ServerConfig, workspace: WorkspaceInfo, isBehind = false) {
   const roots = serverRoots({ configPath: config.configPath });
   return listEngineSkills({
     config,
     roots,
+    isBehind,
     clash: readClashInputs(config, roots),
     engine: createWorkspaceOpencodeClient(config, workspace),
   });

@@ -63,18 +63,22 @@ export function createProjectReloads({
     return done;
   }
 
-  async function reloadIfDue(workspace: WorkspaceInfo): Promise<void> {
+  /** Resolves to whether a reload is due that a chat at work holds back. */
+  async function reloadIfDue(workspace: WorkspaceInfo): Promise<boolean> {
     const last = newest.get(workspace.id);
+    let isHeldBack = false;
     try {
       const isDue =
         reloadEvents.hasChanged(workspace.id, last?.cursor) ||
         (await readUnannounced()) !== (await (last?.unannounced ?? atStart));
-      if (isDue && !(await hasChatAtWork(workspace))) await reloadNoting(workspace, false);
+      isHeldBack = isDue && (await hasChatAtWork(workspace));
+      if (isDue && !isHeldBack) await reloadNoting(workspace, false);
     } catch (error) {
       console.warn(`[engine] could not reload ${workspace.id} before its work:`, messageOf(error));
     }
     // A window that heard of the same change may have asked for another reload meanwhile.
     await reloadsEnded(workspace);
+    return isHeldBack;
   }
 
   /** Resolves to the newest one, once none is under way for the project. Never rejects. */
@@ -115,19 +119,20 @@ export function createProjectReloads({
 
     /**
      * Call it before a chat of the project begins to work. A chat that works already would be cut
-     * off, so the reload then waits for a later call. Never rejects.
+     * off, so the reload then waits for a later call, and this resolves to true. Never rejects.
      */
-    async readCurrentSettings(workspace: WorkspaceInfo): Promise<void> {
+    async readCurrentSettings(workspace: WorkspaceInfo): Promise<boolean> {
       // Another computer's engine has settings of its own.
-      if (!isProject(workspace)) return;
-      await checks.run(workspace.id, async () => {
-        await reloadIfDue(workspace);
+      if (!isProject(workspace)) return false;
+      return checks.run(workspace.id, async () => {
+        const isHeldBack = await reloadIfDue(workspace);
         // A window that sees no chat at work may ask for a reload while the servers connect.
         let connectedIn: object | undefined;
         do {
           connectedIn = newest.get(workspace.id);
           await connectServers(workspace);
         } while ((await reloadsEnded(workspace)) !== connectedIn);
+        return isHeldBack;
       });
     },
   };

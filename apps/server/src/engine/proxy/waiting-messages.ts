@@ -6,9 +6,11 @@ import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.
 import { assertEngineCanWorkIn } from "../../core/engine-client/engine-folder.ts";
 import { engineStateAfterRestart } from "../../core/engine-client/restarts.ts";
 import { ApiError } from "../../core/http/errors.ts";
-import type { ProjectReloads } from "../hosting/project-reloads.ts";
 
-type Needs = { config: ServerConfig; reloads: Pick<ProjectReloads, "readCurrentSettings"> };
+type Needs = {
+  config: ServerConfig;
+  reloads: { readCurrentSettings(workspace: WorkspaceInfo): Promise<unknown> };
+};
 
 /** The first message of a new chat has no chat yet. */
 type Message = { workspaceId: string; chat: string | undefined };
