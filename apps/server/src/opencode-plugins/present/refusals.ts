@@ -116,11 +116,14 @@ export const otherEncodingRefusal = (path: string, encoding: string) =>
 export const noPlainTextRefusal = (path: string) =>
   `${path} was not written: this tool writes only plain text, and the file would no longer open. Make or change such a file with a script or a program instead. The office skill says how for Office files, and the pdf tool prints an HTML page.`;
 
+/** When the engine reads changed rules. A forgotten question can put that off for days. */
+const AT_REST = "once no chat of this project is at work or waits for the member's answer";
+
 export const connectorNotReadyRefusal = (connector: string) =>
-  `The connector ${connector} has only just been added, so this tool was not used. Its tools will be ready shortly. Carry on with the rest of the task, and tell the member to ask again in their next message.`;
+  `The connector ${connector} was added while a chat of this project was at work, so this tool was not used. Its tools will be ready ${AT_REST}. Carry on with the rest of the task, and tell the member to let the project's other chats end, or to answer or stop them, and then to ask again.`;
 
 export const toolTakenBackRefusal = (tool: string) =>
-  `The rules for ${tool} have become stricter since you began to work, so it was not used. Do not do the same in another way. Carry on with the rest of the task, and tell the member what you wanted to use it for.`;
+  `The rules for ${tool} have become stricter, so it was not used. The new ones hold ${AT_REST}. Do not do the same in another way. Carry on with the rest of the task, and tell the member what you wanted to use it for.`;
 
 export const folderTakenOffRefusal = (path: string) =>
   outsideFolders(
