@@ -409,6 +409,24 @@ describe("the agent's verbs", () => {
     assert.match(await one.act("wait", { tab_id: opened[5], text: "Pop-up" }), /is on the page/);
   });
 
+  test("when the tab that the agent works in closes, its next input doesn't go into another page", async (t) => {
+    const agent = await newAgent(t);
+    const diary = site.page(`<input aria-label="Mood">`);
+    const first = await agent.visit(
+      site.page(`<input aria-label="Amount"><a href="${diary}" target="_blank">Diary</a>`),
+    );
+    await agent.click("Diary");
+    const uid = await agent.uid("Mood");
+    const { id } = (await listTabs()).find(({ url }) => url === diary)!;
+    await app.callBridge("browser.closeTab", id);
+    const isClosed = /tab that you read last has been closed, so nothing was done/;
+    await assert.rejects(agent.text("fill", { uid, value: "happy" }), isClosed);
+    await assert.rejects(agent.act("press", { key: "Enter" }), isClosed);
+    const named = { tab_id: first, uid, value: "5" };
+    assert.match(await agent.text("fill", named), /^Filled \[\d+\] "Amount"$/);
+    assert.match(await agent.fill("Amount", "7"), /^Filled/);
+  });
+
   test("a page that comes slowly isn't taken for the failed one before it", async (t) => {
     const agent = await newAgent(t);
     await agent.call("open", { url: "http://127.0.0.1:1" }).catch(() => {});

@@ -29,6 +29,8 @@ function drive(page: WebContents, needs: ChannelNeeds) {
 export function createDrivenTabs(needs: ChannelNeeds) {
   const { panel } = needs;
   const driven = new WeakMap<WebContents, DrivenTab>();
+  /** For each tab of a chat, the one that its agent has read or loaded since. */
+  const readLater = new WeakMap<WebContents, WebContents>();
 
   function of(page: WebContents): DrivenTab {
     if (!driven.has(page)) driven.set(page, drive(page, needs));
@@ -69,5 +71,29 @@ export function createDrivenTabs(needs: ChannelNeeds) {
     return tab;
   }
 
-  return { of, tabOf, pageOf, refuseWithoutPage };
+  /** The agent now knows the page of that tab or, without one, which tab it goes back to. */
+  function noteRead({ chat }: Call, page?: WebContents) {
+    for (const other of panel.agentTabsOf(chat.id)) {
+      if (page && page !== other) readLater.set(other, page);
+      else readLater.delete(other);
+    }
+  }
+
+  /**
+   * Like `pageOf`, for an input. An agent that names no tab means the one it read last. Once the member
+   * or the page itself has closed that, its uids would stand for something else in the next one.
+   */
+  function pageForInput(call: Call): DrivenTab {
+    const tab = pageOf(call);
+    const meant = readLater.get(tab.page);
+    if (nonBlank(call.args.tab_id)) noteRead(call, tab.page);
+    else if (meant && !panel.ownsContents(meant)) {
+      throw new Error(
+        "The browser tab that you read last has been closed, so nothing was done. Take a web_snapshot to see this chat's current tab.",
+      );
+    }
+    return tab;
+  }
+
+  return { of, tabOf, pageOf, pageForInput, noteRead, refuseWithoutPage };
 }

@@ -18,10 +18,10 @@ const HOLD_LIMIT_MS = 500;
 const butHolds = (given: string, held: string) =>
   held === given ? "" : `, but it now holds "${pageWords(held)}".`;
 
-export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
+export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTabs) {
   /** Looked up at once: by the time of its turn, a parallel snapshot may have given out new uids. */
   function targetOf(call: Call) {
-    const tab = pageOf(call);
+    const tab = pageForInput(call);
     const node = tab.nodeOf(call.args.uid);
     return { tab, node, named: `[${call.args.uid}] "${pageWords(node.name)}"` };
   }
@@ -101,7 +101,7 @@ export function createInputVerbs(panel: BrowserPanel, { pageOf }: DrivenTabs) {
   }
 
   async function press(call: Call) {
-    const tab = pageOf(call);
+    const tab = pageForInput(call);
     const name = stringArg(call.args.key);
     const events = keyEventsOf(name);
     const answer = await tab.withReaction(undefined, async (acting) => {

@@ -23,12 +23,14 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
   const { click, fill, press, select } = createInputVerbs(panel, tabs);
 
   /** A site's question refuses neither this nor `navigate`: leaving the page takes it away. */
-  async function open({ args, chat, ended }: Call) {
+  async function open(call: Call) {
+    const { args, chat, ended } = call;
     const page = panel.tabToOpenIn(chat);
     if (page) {
       tabs.of(page).refuseWhileDialog();
       panel.useForAgent(page, chat);
       tabs.of(page).layOutAgain();
+      tabs.noteRead(call, page);
     }
     const { failed, ...opened } = await panel.openForAgent(stringArg(args.url), chat, ended);
     if (failed) throw new Error(`${loadFailure(failed).message} The tab is ${opened.tab_id}.`);
@@ -38,6 +40,7 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
   async function navigate(call: Call) {
     const tab = tabs.tabOf(call);
     tab.refuseWhileDialog();
+    tabs.noteRead(call, tab.page);
     tab.layOut();
     const { message, url, title } = await panel
       .navigateForAgent(tab.page, stringArg(call.args.url), call.ended)
@@ -48,6 +51,7 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
   async function snapshot(call: Call) {
     const tab = tabs.pageOf(call);
     if (panel.showsArtifactNotice(tab.page)) return { text: ARTIFACT_LINK_NOTICE };
+    tabs.noteRead(call, tab.page);
     const wasLoading = tab.page.isLoading();
     const text = await tab.renderSnapshot();
     return { text: wasLoading ? `${text}\n${STILL_LOADING}` : text };
@@ -70,6 +74,7 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
   async function close(call: Call) {
     const tab = tabs.tabOf(call);
     tab.refuseWhileAsked();
+    tabs.noteRead(call);
     return { text: `Closed browser tab ${panel.closeForAgent(tab.page)}.` };
   }
 
