@@ -642,6 +642,19 @@ describe("the member", () => {
     await app.restart();
   });
 
+  test("keeps a text that they have typed when the agent goes on to another page", async (t) => {
+    const url = site.page(`<textarea style="position: absolute; inset: 0"></textarea>`);
+    const { agent, pageId } = await browseInChat(t, url);
+    const { id } = (await listTabs()).find((tab) => tab.url === url)!;
+    await app.control.click(pageId, { x: 20, y: 20 });
+    await app.control.pressKey(pageId, "a");
+
+    const next = { url: site.page("<h1>Next</h1>") };
+    await assert.rejects(agent.text("navigate", next), /their text would be lost\. .* web_open/);
+    assert.notEqual((await agent.call("open", next)).tab_id, id);
+    assert.match(await agent.text("navigate", { ...next, tab_id: id }), /^Navigated to/);
+  });
+
   test("answers a site's request for a password, of which the agent only hears", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(site.page("<h1>Door</h1>"));

@@ -1,6 +1,7 @@
 // The seven verbs and the actions of "act". Each returns its result, or throws a sentence for the
 // agent.
 
+import { nonBlank } from "@ombrelay/foundation/values/texts";
 import {
   BROWSER_ACTIONS,
   type BrowserAction,
@@ -18,6 +19,9 @@ import { waitInPage } from "./waiting.ts";
 
 const STILL_LOADING =
   "The page was still loading. If something is missing, wait for its text with web_act and take a new web_snapshot.";
+
+const HOLDS_TEXT =
+  "The member has typed in this page, and their text would be lost. Load the address with web_open, which takes another tab, or name the tab in tab_id to leave its page all the same.";
 
 export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<BrowserVerb, Verb> {
   const { click, fill, press, select } = createInputVerbs(panel, tabs);
@@ -40,6 +44,8 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
   async function navigate(call: Call) {
     const tab = tabs.tabOf(call);
     tab.refuseWhileDialog();
+    if (panel.holdsMembersText(tab.page) && !nonBlank(call.args.tab_id))
+      throw new Error(HOLDS_TEXT);
     tabs.noteRead(call, tab.page);
     tab.layOut();
     const { message, url, title } = await panel

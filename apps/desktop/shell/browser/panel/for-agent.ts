@@ -61,6 +61,7 @@ export function createAgentAccess({ store, selection, life }: Needs) {
     },
     /** False also for a tab that nobody has, whose page may ask the member nothing. */
     isMembersTurn: (page: WebContents) => tabOf(page)?.holder === "member",
+    holdsMembersText: (page: WebContents) => tabOf(page)?.holdsMembersText === true,
     /** The member has clicked or typed in it. */
     giveToMember(page: WebContents) {
       const tab = tabOf(page);
