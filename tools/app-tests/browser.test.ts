@@ -126,6 +126,8 @@ describe("the agent's verbs", () => {
         <select aria-label="Size"><option>Small<option value="l">Very  large</select>
         <button onclick="null.x">Broken</button><button onclick="throw 'no'.repeat(1e5)">Wordy</button>
         <button onclick="showSaveFilePicker().catch(() => {})">Save as</button>
+        <b role="slider" aria-label="Budget" tabindex="0">|</b>
+        <div style="position: relative"><p role="listbox" style="position: absolute; height: 0; width: 0; overflow: hidden; margin: 0"><b role="option" aria-label="By car">c</b></p><i>By train</i></div>
         <p style="position: relative"><button>Under</button><b style="position: absolute; inset: 0">We use  cookies</b>`),
     );
     await assert.rejects(agent.text("click", { uid: 1 }), /Take a web_snapshot of this tab first/);
@@ -133,6 +135,9 @@ describe("the agent's verbs", () => {
     for (const [refused, sentence] of [
       [() => agent.click('"Off"'), /"Off": it is disabled\.$/],
       [() => agent.click('"Under"'), /it is covered by <b> "We use cookies"\.$/],
+      [() => agent.click('"By car"'), /covered by <i> "By train", and never shown itself: click/],
+      [() => agent.fill('"By train"', "5"), /it cannot take text\. Nothing was typed/],
+      [() => agent.fill('"Budget"', "5"), /it cannot take text: click it, then press ArrowRight/],
       [
         () => agent.fill('"Day"', "31.12.2026"),
         /it takes a value such as 2026-12-31\. Nothing was typed\.$/,

@@ -79,7 +79,14 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
   if (labels.length > 0 && isHidden) return null;
   const words = hit.getAttribute("aria-label") || hit.innerText || "";
   const shown = words.replace(/\s+/g, " ").trim().slice(0, 60);
-  return `it is covered by <${hit.localName}>${shown && ` "${shown}"`}`;
+  // Many components hold the options of a list twice: unseen for screen readers, and as drawn.
+  const hides = (box: PageNode) =>
+    (box.offsetWidth <= 1 || box.offsetHeight <= 1) &&
+    window.getComputedStyle(box).overflowY === "hidden";
+  let around: PageNode | null = element;
+  while (around && !hides(around)) around = around.parentElement;
+  const advice = around ? ", and never shown itself: click what the page shows in its place" : "";
+  return `it is covered by <${hit.localName}>${shown && ` "${shown}"`}${advice}`;
 }
 
 export function scrollToMiddle(this: PageNode) {
@@ -119,7 +126,9 @@ export function readyToFill(this: PageNode, text: string): Readiness {
   const example = examples.get(type);
   const isField = this.localName === "textarea" || types.includes(type);
   if (!isField && !example && !this.isContentEditable && !this.editContext) {
-    return refuse("it cannot take text");
+    const isSlider = this.nodeType !== 3 && this.getAttribute("role") === "slider";
+    const advice = isSlider ? ": click it, then press ArrowRight or ArrowLeft" : "";
+    return refuse(`it cannot take text${advice}`);
   }
   if (this.readOnly) return refuse("it is read-only");
   if (example) {

@@ -28,6 +28,7 @@ export type PageNode = {
   clientLeft: number;
   clientTop: number;
   offsetWidth: number;
+  offsetHeight: number;
   getBoundingClientRect(): Bounds;
   scrollTop: number;
   scrollHeight: number;
