@@ -124,6 +124,11 @@ test("what breaks a rule is refused by its code, and nothing is written", async 
     if (code === "link") await symlink(home, join(folder, ".git/out"));
     assert.equal((await commands.importSkill(null, folder)).refusal?.code, code);
   }
+  const small = await put(join(home, "small"), { "skill.md": skillMd("report") });
+  assert.match(
+    (await commands.importSkill(null, small)).stderr,
+    /^Rename `skill.md` to `SKILL.md`/,
+  );
   await put(home, { "bad.zip": makeZip([{ name: "SKILL.md" }, { name: "../out" }]) });
   const { archive } = await commands.importSkill(null, join(home, "bad.zip"));
   assert.deepEqual(archive, { code: "unsafe_path", path: "../out" });

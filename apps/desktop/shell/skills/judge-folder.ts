@@ -4,7 +4,7 @@ import { basename, join } from "node:path";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { hasSkillFile } from "@ombrelay/skills/copy-scan";
 import { skillName } from "@ombrelay/skills/front-matter-lines";
-import { isNoise, isSkillName } from "@ombrelay/skills/names";
+import { isNoise, isSkillMdName, isSkillName } from "@ombrelay/skills/names";
 import {
   linkRefusal,
   noNameRefusal,
@@ -57,7 +57,12 @@ async function layoutRefusal(folder: string): Promise<SkillRefusal | null> {
     if (isLink) return linkRefusal(path, "symbolic");
     paths.push(path);
   }
-  return (await hasSkillFile(folder)) ? secondSkillMdRefusal(paths) : NO_SKILL_MD;
+  if (paths.includes("SKILL.md") && (await hasSkillFile(folder)))
+    return secondSkillMdRefusal(paths);
+  // Such as "skill.md", which a disk that ignores letter case also finds by the right name.
+  const path = paths.find((path) => path !== "SKILL.md" && isSkillMdName(path));
+  if (path === undefined) return NO_SKILL_MD;
+  return { code: "no_skill_md", path, error: `Rename \`${path}\` to \`SKILL.md\`, in capitals.` };
 }
 
 /** Every entry at any depth, noise included, since an import copies that too. */
