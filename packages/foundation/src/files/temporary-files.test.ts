@@ -1,9 +1,11 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { mkdir, readdir, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
+import { Worker } from "node:worker_threads";
 import { temporaryFolder } from "../testing/temporary-folder.ts";
 import { removeLeftTemporaryFiles, withTemporaryFile } from "./temporary-files.ts";
 
@@ -40,4 +42,21 @@ test("a start removes what killed processes left, and nothing else", async (t) =
   });
   await t.waitFor(async () => assert.deepEqual(await names(), ["mine", "others"]));
   await t.waitFor(async () => assert.equal((await readdir(notes)).length, 1));
+
+  // A worker that ends as soon as its file is there.
+  const [module, file, folderOfNotes] = [
+    import.meta.resolve("./temporary-files.ts"),
+    join(project, "worker"),
+    notes,
+  ].map((text) => JSON.stringify(text));
+  const code = `
+    import { readdir } from "node:fs/promises";
+    import { withTemporaryFile } from ${module};
+    await withTemporaryFile(${file}, async () => {
+      while ((await readdir(${folderOfNotes})).length < 2);
+    });
+    process.exit();`;
+  const worker = new Worker(new URL(`data:text/javascript,${encodeURIComponent(code)}`));
+  assert.deepEqual(await once(worker, "exit"), [0]);
+  assert.equal((await readdir(notes)).length, 1);
 });

@@ -4,6 +4,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { isMainThread } from "node:worker_threads";
 import { serverRoots } from "../layout/folder-layout.ts";
 import { isRunning } from "../process/is-running.ts";
 import { unlessMissing } from "./look-up.ts";
@@ -27,8 +28,9 @@ export async function withTemporaryFile<Result>(
   const noted = writeFile(note, temporary).catch(() => {});
   try {
     const result = await use(temporary);
-    // Nobody waits for this, as the file is where it belongs.
-    void noted.then(() => removeNoted(temporary, note)).catch(() => {});
+    const removed = noted.then(() => removeNoted(temporary, note)).catch(() => {});
+    // The file is where it belongs. Only a worker waits, since it may end as soon as its work is done.
+    if (!isMainThread) await removed;
     return result;
   } catch (error) {
     await noted;
