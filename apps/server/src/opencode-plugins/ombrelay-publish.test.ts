@@ -41,7 +41,10 @@ async function serverSays(t: TestContext, ...responses: [status: number, body: o
 }
 
 test("a page from the scratch folder is moved in, asked about and published", async (t) => {
-  const skipped = [{ path: ".env", reason: "hidden" }];
+  const skipped = [
+    { path: ".env", reason: "hidden" },
+    { path: "brand.ttf", reason: "type not allowed" },
+  ];
   const published = { path: "draft.html", title: "Plan", link: "https://c/a/1", version: 2 };
   const sent = await serverSays(t, [
     201,
@@ -57,7 +60,9 @@ test("a page from the scratch folder is moved in, asked about and published", as
     "Everyone in the member's organisation can open it.",
     "Left out:",
     "- .env: hidden",
-    "- and 2 more",
+    "- brand.ttf: type not allowed",
+    "- and 1 more",
+    "If the page uses these files, make fonts WOFF2, and pictures PNG, JPEG or WebP. Then publish it again.",
     "A note.",
     `The file is now at ${path}; use that path from now on.`,
   ]);

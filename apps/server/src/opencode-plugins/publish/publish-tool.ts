@@ -62,6 +62,12 @@ const WHO_CAN_OPEN_IT = new Map([
   ["members", "The member and the people they shared it with can open it."],
 ]);
 
+/** What a published folder can hold instead, by the reason for which a file was left out. */
+const WAYS_IN = new Map([
+  ["type not allowed", "make fonts WOFF2, and pictures PNG, JPEG or WebP"],
+  ["name not allowed", 'leave "%", "#", "?" and "\\" out of their names'],
+]);
+
 function linesAbout({
   path,
   title,
@@ -76,10 +82,15 @@ function linesAbout({
   const size = files === undefined ? "" : `, ${files} ${files === 1 ? "file" : "files"}`;
   const audience = WHO_CAN_OPEN_IT.get(access);
   const leftOut = describeSkipped(skipped, { total: skippedCount }).map((line) => `- ${line}`);
+  const waysIn = [...WAYS_IN].flatMap(([reason, way]) =>
+    skipped.some((file) => file.reason === reason) ? way : [],
+  );
+  const advice = `If the page uses these files, ${waysIn.join(", and ")}. Then publish it again.`;
   return [
     `Published ${path} as "${title}" (version ${version}${size}): ${link}`,
     ...(audience ? [audience] : []),
     ...(leftOut.length > 0 ? ["Left out:", ...leftOut] : []),
+    ...(waysIn.length > 0 ? [advice] : []),
     ...notes,
   ];
 }
