@@ -104,6 +104,8 @@ for (const [name, tool, args] of [
 
 test("no copy is made of photos that a command only reads, packs or shrinks into another folder", async () => {
   const hooks = await load(disk.chat);
+  await disk.put("Reports [old]/scan.tif", "");
+  const made = await disk.put("Reports [old]/scan.jpeg", "first");
   const file = await disk.put("Reports [old]/photo.jpeg", "first");
   for (const command of [
     "exiftool -json -DateTimeOriginal -WhiteBalance *.jpeg",
@@ -112,11 +114,13 @@ test("no copy is made of photos that a command only reads, packs or shrinks into
     "mogrify -path web -resize 50% *.jpeg",
     'for f in *.jpeg; do magick "$f" -resize 50% "web/$f"; done',
     "magick montage *.jpeg -tile 5x sheet.pdf",
+    `for f in *.tif; do magick "$f" "\${f%.tif}.jpeg"; done`, // it only writes over scan.jpeg
   ]) {
     const args = { command, workdir: added };
     await hooks["tool.execute.before"]({ tool: "bash", sessionID: "one" }, { args });
     assert.ok(!existsSync(copyOf(file)), command);
   }
+  assert.ok(existsSync(copyOf(made)));
 });
 
 test("the copy of a file that the member changed meanwhile has that change, and the one before is kept", async () => {

@@ -3,7 +3,7 @@
 // finds while it runs can't be known here, so the prompt tells the agent to name those it changes.
 import { constants, type Stats } from "node:fs";
 import { copyFile, mkdir, readdir, rm, stat, utimes } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, join, parse } from "node:path";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import { moveRetrying } from "@ombrelay/foundation/files/private-files";
@@ -11,6 +11,7 @@ import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { isInside, isInsideAny, nfc } from "../../core/added-folders/inside.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { copyFailedRefusal } from "./refusals.ts";
+import { STEMS } from "./shell/values.ts";
 import { callKey, judgePlaces, WRITE_TOOLS } from "./tool-calls.ts";
 import { hasWildcards, matchesName, wildcardsOf } from "./wildcards.ts";
 
@@ -93,7 +94,7 @@ export function createFirstCopies(
           (folder) => isInside(folder, nfc(pattern)) || wildcards?.mayReach(folder),
         );
       });
-      const matched = (await Promise.all(reaching.map(pathsMatching))).flat();
+      const matched = await writtenFiles(reaching, call.paths);
       // The call may copy one back, or another call may be changing the file at this moment.
       const readsCopies = call.paths.some((path) => isInside(copies, path));
       const isInUse = (file: string) =>
@@ -185,6 +186,26 @@ async function regularFile(path: string): Promise<Stats | undefined> {
     if (NO_FILE_CODES.includes(errorCodeOf(error) ?? "")) return undefined;
     throw error;
   }
+}
+
+/**
+ * The existing files that the patterns may write. A loop that makes "a.jpg" of each "a.tif" only writes
+ * the pictures that have the name of one it reads, which may be few of thousands.
+ */
+async function writtenFiles(patterns: readonly string[], named: readonly string[]) {
+  const isMade = (pattern: string) => basename(pattern).startsWith(`${STEMS}.`);
+  const stemOf = (path: string) => parse(path).name.toLowerCase();
+  const sources = patterns.some(isMade)
+    ? named.filter((path) => hasWildcards(path) && !path.includes(STEMS))
+    : [];
+  const stems = new Set((await Promise.all(sources.map(pathsMatching))).flat().map(stemOf));
+  const found = patterns.map(async (pattern) => {
+    const paths = await pathsMatching(pattern);
+    return isMade(pattern) && stems.size > 0
+      ? paths.filter((one) => stems.has(stemOf(one)))
+      : paths;
+  });
+  return (await Promise.all(found)).flat();
 }
 
 /**

@@ -1,7 +1,7 @@
 // Which of its words name what a program deletes, moves or renames, and which what it writes.
 import { gitCall, gitGone, gitLooks, gitWritesConfig } from "./git-calls.ts";
 import { type Call, isOperand, isOperandOf, isOption, named, optionOf } from "./programs.ts";
-import { lastName } from "./values.ts";
+import { lastName, withoutExtension } from "./values.ts";
 
 /** Which of its operands a program takes away, as the arguments of "slice". */
 const TAKEN = {
@@ -149,7 +149,7 @@ function convertedBy({ program, args }: Call): string[] | undefined {
   const written = args.filter(isOperand).map((source) => {
     const name = lastName(source);
     const beside = /office$/.test(program) ? "" : source.slice(0, -name.length);
-    const named = format ? `${name.replace(/\.[^.]*$/, "")}.${format}` : name;
+    const named = format ? `${withoutExtension(name)}.${format}` : name;
     return (folder ? `${folder}/` : beside) + named;
   });
   const output = wordBehind("-output");

@@ -64,7 +64,7 @@ export function createVariables({ home, env }: Shell) {
     if (/^%\/?\*?$/.test(change)) return values?.map((value) => `${value}/..`);
     const named = change.startsWith("##*/") ? values?.map(lastName) : values;
     const hasExtension = !/%%?\.[\w*]+$/.test(change);
-    return hasExtension ? named : named?.map((one) => one.replace(/\.[^./\\]*$/, ""));
+    return hasExtension ? named : named?.map(withoutExtension);
   }
 
   return {
@@ -95,6 +95,12 @@ export function createVariables({ home, env }: Shell) {
     },
   };
 }
+
+/** What stands for the names of several files, each without its extension. It matches what "*" does. */
+export const STEMS = "{*}";
+
+export const withoutExtension = (path: string): string =>
+  path.replace(/(?<=^|[\\/])\*\.[^./\\]*$/, STEMS).replace(/\.[^./\\]*$/, "");
 
 export const lastName = (path: string): string => path.split(/[\\/]/).at(-1) ?? "";
 
