@@ -24,15 +24,16 @@ async function desktop(
     }
     close = () => void seen.push("closed");
   }
+  const inFront = { chat: chatInFront };
   const notifications = createScheduledTaskNotifications({
     Notification,
     scheme: "app",
     savedNoticeFile,
     isWindowFocused: () => isFocused,
-    isChatInFront: (chat) => chat === chatInFront,
+    isChatInFront: (chat) => chat === inFront.chat,
     openFromNotification: async (link, chat) => void seen.push(`${link} in ${chat}`),
   });
-  return { ...notifications, seen, savedNoticeFile };
+  return { ...notifications, seen, savedNoticeFile, inFront };
 }
 
 test("a run's notification is in the member's language, and leads to its chat or else its task", async (t) => {
@@ -76,6 +77,23 @@ test("a chat's wait is told once, however many windows ask, and not to a member 
     seen.filter((text) => text.endsWith(": Waits")),
     ["a: Waits", "b: Waits"],
   );
+});
+
+test("a chat's notifications go once the member has it before them, and no other's", async (t) => {
+  const { waitingChat, notify, closeSeen, seen, inFront } = await desktop(t, { isClicked: false });
+  waitingChat({ title: "Tea", body: "Waits", workspaceId: "w", sessionId: "tea" });
+  notify({ ...run, status: "failed", sessionId: null });
+  const closed = () => seen.filter((text) => text === "closed").length;
+  for (const [chat, expected] of [
+    ["", 0],
+    ["other", 0],
+    ["tea", 1],
+    ["tea", 1],
+  ] as const) {
+    inFront.chat = chat;
+    closeSeen();
+    assert.equal(closed(), expected, chat);
+  }
 });
 
 test("the notifications that a member left unread go with the member", async (t) => {

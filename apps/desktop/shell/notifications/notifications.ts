@@ -33,14 +33,17 @@ type Needs = {
 
 export function createScheduledTaskNotifications(needs: Needs) {
   const { Notification, scheme, savedNoticeFile, isWindowFocused, openFromNotification } = needs;
-  /** A notification that nothing refers to is discarded, and its click with it. */
-  const held = new Set<Shown>();
+  /**
+   * With the chat that each is about. A notification that nothing refers to is discarded, and its click
+   * with it.
+   */
+  const held = new Map<Shown, string | undefined>();
   const justNotified = new Set<string>();
 
   function show(words: Words, link?: string, sessionId?: string) {
     const notification = new Notification(words);
-    held.add(notification);
-    const [oldest] = held;
+    held.set(notification, sessionId);
+    const [oldest] = held.keys();
     if (oldest && held.size > MOST_UNREAD) {
       held.delete(oldest);
       oldest.close();
@@ -62,8 +65,17 @@ export function createScheduledTaskNotifications(needs: Needs) {
   return {
     /** They name the member's chats, and the next member could neither open nor understand them. */
     closeAll(): void {
-      for (const notification of held) notification.close();
+      for (const notification of held.keys()) notification.close();
       held.clear();
+    },
+
+    /** Call it when a window shows another chat or comes to the front: the member needs no word of it. */
+    closeSeen(): void {
+      for (const [notification, chat] of held) {
+        if (!chat || !needs.isChatInFront(chat)) continue;
+        held.delete(notification);
+        notification.close();
+      }
     },
 
     notify(notice: ScheduledRunNotice): void {

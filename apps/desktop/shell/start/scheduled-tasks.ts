@@ -27,13 +27,17 @@ export function wireScheduledTasks(
   const readBoundOrg = account.boundOrg.read;
   const focusedWindow = () =>
     windows.registry.liveAppWindows().find((window) => window.isFocused());
-  const { notify, saved, waitingChat, closeAll } = createScheduledTaskNotifications({
+  const { notify, saved, waitingChat, closeAll, closeSeen } = createScheduledTaskNotifications({
     Notification,
     scheme: APP_IDENTITY.scheme,
     savedNoticeFile: launch.roots.desktop.scheduledTaskNoticeFile,
     isWindowFocused: () => focusedWindow() !== undefined,
     isChatInFront: (sessionId) => showsChat(focusedWindow()?.webContents.getURL() ?? "", sessionId),
     openFromNotification: windows.openFromNotification,
+  });
+  windows.onAppWindow((window) => {
+    window.on("focus", closeSeen);
+    window.webContents.on("did-navigate-in-page", closeSeen);
   });
   // After a sign-in that ended by itself, the same member will want to know of them.
   account.onMemberLeft(({ hasLapsed }) => hasLapsed || closeAll());
