@@ -129,7 +129,7 @@ test("a command whose written name can't be one goes by its file's", async () =>
   await write({ "plan.md": "---\nname: kit:plan\n---\nPlan it" });
   assert.deepEqual(await namesIn(), ["plan"]);
   await upsertCommand({ name: "plan", template: "Plan more" });
-  assert.match(await textOf("plan.md"), /^name: plan\n[^]*Plan more/m);
+  assert.match(await textOf("plan.md"), /^name: plan\n[\s\S]*Plan more/m);
   await deleteCommand("plan");
   assert.deepEqual(await readdir(folder), []);
 });
