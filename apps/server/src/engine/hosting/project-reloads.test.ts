@@ -51,12 +51,14 @@ test("a change reaches each project once, before its next work and never during 
   reloadEvents.markChanged();
   assert.deepEqual(await workIn(far), []);
   atWork.add("other");
+  assert.equal(await reloads.readCurrentSettings(other), true, "it works on with older settings");
   assert.deepEqual(await workIn(other), []);
   atWork.clear();
   fails = true;
   assert.deepEqual(await workIn(other), ["other"]);
   fails = false;
   assert.deepEqual(await workIn(other, other), ["other"]);
+  assert.equal(await reloads.readCurrentSettings(other), false);
 
   unannounced = "notes";
   fails = true;
