@@ -295,6 +295,18 @@ describe("the agent's verbs", () => {
     await agent.uid('button "Opened"');
   });
 
+  test("a click hits a button that moves as the field above it loses the focus", async (t) => {
+    const agent = await newAgent(t);
+    const check = "document.querySelector('p').hidden = this.value";
+    await agent.visit(
+      site.page(`<input aria-label="Name" onblur="${check}"><p style="height: 90px">Please enter a name</p>
+        <button onclick="this.textContent = 'Joined'">Join</button>`),
+    );
+    await agent.fill("Name", "Ann");
+    await agent.click('button "Join"');
+    await agent.uid('button "Joined"');
+  });
+
   test("parallel calls on one tab each reach their own element", async (t) => {
     const agent = await newAgent(t);
     const names = ["Name", "Town", "Street"];

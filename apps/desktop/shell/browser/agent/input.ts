@@ -1,4 +1,5 @@
 // What the agent does to a page as the member would: click, type, attach, press a key, choose.
+import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { asTextList } from "@ombrelay/foundation/values/texts";
 import type { Point } from "@ombrelay/types/desktop/native-views";
 import type { BrowserPanel } from "../panel/panel.ts";
@@ -44,7 +45,9 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
       acting(`Clicked ${named}`);
-      await (point ? clickAt(tab, point, sessionId) : element.inPage(inThePage.clickByScript));
+      await (point
+        ? clickAt(tab, point, sessionId, element)
+        : element.inPage(inThePage.clickByScript));
       return `Clicked ${named}`;
     });
     await panel.downloadsSettled(tab.page);
@@ -198,12 +201,28 @@ async function inSession(tab: DrivenTab, node: AddressedNode, place: Point) {
   return { x: mean(0) * scale, y: mean(1) * scale };
 }
 
-async function clickAt(tab: DrivenTab, point: Point, sessionId: string | undefined) {
-  const click = { ...point, button: "left", clickCount: 1 } as const;
-  const send = (type: "mousePressed" | "mouseReleased") =>
-    tab.send("Input.dispatchMouseEvent", { type, ...click }, sessionId);
-  const pressed = send("mousePressed");
-  // Held as by a finger: many pages listen for the release only a moment after the press.
-  const held = pauseInFrame(tab, sessionId, HOLD_LIMIT_MS);
-  await Promise.all([pressed, held.then(() => send("mouseReleased"))]);
+async function clickAt(
+  tab: DrivenTab,
+  point: Point,
+  sessionId: string | undefined,
+  element: PageElement,
+) {
+  const send = (type: "mousePressed" | "mouseReleased", at: Point) => {
+    const event = { type, ...at, button: "left", clickCount: 1 } as const;
+    return tab.send("Input.dispatchMouseEvent", event, sessionId);
+  };
+  const middle = () => element.inPage(inThePage.middleOf).catch(() => null);
+
+  const before = await middle();
+  const pressed = send("mousePressed", point);
+  async function release() {
+    // Held as by a finger: many pages listen for the release only a moment after the press.
+    const held = pauseInFrame(tab, sessionId, HOLD_LIMIT_MS).then(middle);
+    const now = await firstOf(held, { ms: HOLD_LIMIT_MS });
+    // The press took the focus from a field, whose warning may have come or gone above the element.
+    const scale = sessionId ? 1 : tab.scale();
+    const moved = (axis: "x" | "y") => (before && now ? (now[axis] - before[axis]) * scale : 0);
+    await send("mouseReleased", { x: point.x + moved("x"), y: point.y + moved("y") });
+  }
+  await Promise.all([pressed, release()]);
 }

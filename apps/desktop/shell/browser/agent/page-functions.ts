@@ -89,6 +89,13 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
   return `it is covered by <${hit.localName}>${shown && ` "${shown}"`}${advice}`;
 }
 
+/** Null for an element that is gone or not drawn. */
+export function middleOf(this: PageNode): Point | null {
+  const element = this.nodeType === 3 ? this.parentElement : this;
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return width && height ? { x: x + width / 2, y: y + height / 2 } : null;
+}
+
 export function scrollToMiddle(this: PageNode) {
   const element = this.nodeType === 3 ? this.parentElement : this;
   element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
