@@ -109,6 +109,7 @@ test("no copy is made of photos that a command only reads, packs or shrinks into
   const file = await disk.put("Reports [old]/photo.jpeg", "first");
   for (const command of [
     "exiftool -json -DateTimeOriginal -WhiteBalance *.jpeg",
+    "magick identify *.jpeg",
     "zip -qr photos.zip *.jpeg",
     "tar -czf photos.tgz *.jpeg",
     "mogrify -path web -resize 50% *.jpeg",

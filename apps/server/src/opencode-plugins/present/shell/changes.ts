@@ -183,8 +183,9 @@ export function writtenBy(call: Call): string[] {
     return gitLooks(git) ? [] : [".", ...settings, ...files];
   }
   // ImageMagick also runs its older programs in this way.
-  if (program === "magick" && args[0] === "mogrify") {
-    return writtenBy({ ...call, program: "mogrify", args: args.slice(1) });
+  const [tool = ""] = args;
+  if (program === "magick" && /^(?:mogrify|identify)$/.test(tool)) {
+    return writtenBy({ ...call, program: tool, args: args.slice(1) });
   }
   const onlyPrints = PRINTERS.some(
     ([programs, tellsToWrite]) =>
