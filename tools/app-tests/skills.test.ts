@@ -96,9 +96,11 @@ test("plugins come from the organisation and a repository; a share waits for the
 
 test("an organisation skill's answer names a copy of its files, which goes at sign-out", async () => {
   await app.newChat();
-  const folder = folderIn(
-    await app.ask('call execute_capability with {"name": "plugin:handbook:expense-claim"}'),
+  const answer = await app.ask(
+    'call execute_capability with {"name": "plugin:handbook:expense-claim"}',
   );
+  assert.match(answer, /make it writable/);
+  const folder = folderIn(answer);
   assert.match(await app.ask(`read "${join(folder, "form.md")}"`), /Purpose:/);
   const files = await app.invoke("skillFiles", { capability: "plugin:handbook:expense-claim" });
   assert.deepEqual(

@@ -32,6 +32,10 @@ export const orgSkills: EnginePlugin = async ({ client }) => ({
 const filesAreIn = (folder: string) =>
   `This skill's files are in ${folder}. Paths in its instructions are relative to that folder. Read and run them there, and write your results elsewhere.`;
 
+/** A copy keeps the file mode, so a form that the agent copies for the member couldn't be filled in. */
+const ARE_READ_ONLY =
+  "These files are read-only, and a copy of one is, too: make it writable before you change it or leave it to the member.";
+
 /** Undefined for one of the engine's own, which lies in no folder. */
 async function folderOfLoadedSkill(client: EngineClient, args: unknown) {
   const { data } = await client.call("GET", "/skill");
@@ -41,11 +45,14 @@ async function folderOfLoadedSkill(client: EngineClient, args: unknown) {
   return isAbsolute(location) ? dirname(location) : undefined;
 }
 
-async function whereItsFilesAre(body: object): Promise<string> {
+type Asked = { capability: string; digest: string | undefined; sessionID: string };
+
+async function whereItsFilesAre(body: Asked): Promise<string> {
   try {
     const signal = AbortSignal.timeout(LIMIT_MS);
     const { folder } = await callLocalServer("/app/org-skills/copy", { body, signal });
-    return filesAreIn(String(folder));
+    const where = filesAreIn(String(folder));
+    return body.digest ? `${where} ${ARE_READ_ONLY}` : where;
   } catch (error) {
     return `${messageOf(error)} If the instructions need one of the skill's files, tell the member.`;
   }
