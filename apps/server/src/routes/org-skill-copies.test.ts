@@ -13,9 +13,11 @@ test("a share's installed folder is found without the desktop; a copy needs it a
   assert.equal((await copy({ capability })).code, "share_not_installed");
 
   const skill = objectOf("skill", "skills/report/SKILL.md");
-  await write("POST cloud-plugins", {
-    resolved: resolvedOf([skill], { owner: { kind: "member" } }),
-  });
+  const share = (objects: object[]) =>
+    write("POST cloud-plugins", { resolved: resolvedOf(objects, { owner: { kind: "member" } }) });
+  await share([skill, objectOf("skill", "skills/report/run.sh")]);
+  assert.match(String((await copy({ capability })).message), /once the member has allowed it/);
+  await share([skill]);
   const installed = join(serverRoots().agent.plugins, "skills", NAMESPACE, "report");
   assert.deepEqual(await copy({ capability }), { folder: installed });
 

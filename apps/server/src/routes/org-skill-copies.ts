@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { readInstalledCloudPlugins } from "../agent/cloud-plugins/record.ts";
 import { readOmbrelayConnectRail } from "../agent/connectors/rail-address.ts";
 import { shareAsBuilt } from "../agent/skills/built-shares.ts";
 import { readInstalledSkills } from "../agent/skills/clash-inputs.ts";
@@ -46,7 +47,14 @@ async function shareFolder(config: ServerConfig, capability: string): Promise<st
   const { shared } = await readInstalledSkills(config, roots);
   const share = shared.find((one) => one.capability === capability);
   if (share) return dirname(share.file);
-  const message = "This colleague's skill is not installed on this computer.";
+  const { plugins } = await readInstalledCloudPlugins(config);
+  const waits = Object.values(plugins).some(
+    ({ pluginId, skippedObjects }) =>
+      skippedObjects && capability.startsWith(`plugin:${pluginId}:`),
+  );
+  const message = waits
+    ? "This colleague's skill can run code, so its files are installed only once the member has allowed it."
+    : "This colleague's skill is not installed on this computer.";
   throw new ApiError(404, "share_not_installed", message);
 }
 
