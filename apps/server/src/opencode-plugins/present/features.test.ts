@@ -88,6 +88,11 @@ for (const [name, tool, args] of [
     { command: 'for f in *.x; do magick "$f" "$(basename "$f" .x).png"; done', workdir: added },
   ],
   ["logo.png", "bash", { command: "magick -size 9x9 xc:white logo.png", workdir: added }],
+  [
+    "q.webp",
+    "bash",
+    { command: "magick *.webp -set filename:f %t '%[filename:f].webp'", workdir: added },
+  ],
   ["o.gif", "bash", { command: "magick mogrify -format gif *.bmp", workdir: added }],
   ["p.nef", "bash", { command: "exiftool '-gps*=' -overwrite_original p.nef", workdir: added }],
   ["d.xlsx", "bash", { command: "python3 - <<'EOF'\nbook.save('d.xlsx')\nEOF", workdir: added }],

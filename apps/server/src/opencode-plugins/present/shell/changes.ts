@@ -131,6 +131,9 @@ const CONVERTERS = new Map([
   ["unzip", "-d"],
 ]);
 
+/** What converters put a number or the source's name for, as in "%03d.png" and "%[filename:f].jpg". */
+const FILLED_IN = /%(?:\[[^\]]*\]|\d*d)/g;
+
 /** Programs that name what they write after each source, and the options for its format and folder. */
 const NAMED_AFTER_SOURCE = new Map([
   ["soffice", ["--convert-to", "--outdir"]],
@@ -204,7 +207,8 @@ export function writtenBy(call: Call): string[] {
     const source = args.includes("-i")
       ? -1
       : args.findIndex((word, at) => at !== target && isSource(word, args[at - 1]));
-    return args.filter((_, at) => at !== source && args[at - 1] !== "-i");
+    const others = args.filter((_, at) => at !== source && args[at - 1] !== "-i");
+    return others.map((word) => word.replace(FILLED_IN, "*"));
   }
   if (!COPIERS.has(program)) {
     return args.filter(
