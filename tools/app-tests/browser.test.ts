@@ -307,6 +307,18 @@ describe("the agent's verbs", () => {
     await agent.uid('button "Joined"');
   });
 
+  test("a click on a list that opens below the pointer chooses nothing in it", async (t) => {
+    const agent = await newAgent(t);
+    const open = "document.querySelector('ul').hidden = false";
+    await agent.visit(
+      site.page(`<div role="combobox" aria-label="Size" tabindex="0" onmousedown="${open}">Any
+        <ul hidden onmouseup="document.title = 'Chosen'"><li>Small<li>Medium<li>Large</ul></div>`),
+    );
+    await agent.click('combobox "Size"');
+    assert.doesNotMatch(await agent.text("snapshot"), /Chosen/);
+    await agent.uid('"Large"');
+  });
+
   test("parallel calls on one tab each reach their own element", async (t) => {
     const agent = await newAgent(t);
     const names = ["Name", "Town", "Street"];

@@ -1,7 +1,7 @@
 // What the agent does to a page as the member would: click, type, attach, press a key, choose.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { asTextList } from "@ombrelay/foundation/values/texts";
-import type { Point } from "@ombrelay/types/desktop/native-views";
+import type { Bounds, Point } from "@ombrelay/types/desktop/native-views";
 import type { BrowserPanel } from "../panel/panel.ts";
 import { type Call, type DrivenTab, type DrivenTabs, stringArg } from "./driven-tabs.ts";
 import { keyEventsOf } from "./keys.ts";
@@ -45,8 +45,8 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
       acting(`Clicked ${named}`);
-      await (point
-        ? clickAt(tab, point, sessionId, element)
+      await (found && point
+        ? clickAt(tab, point, sessionId, element, found)
         : element.inPage(inThePage.clickByScript));
       return `Clicked ${named}`;
     });
@@ -201,28 +201,35 @@ async function inSession(tab: DrivenTab, node: AddressedNode, place: Point) {
   return { x: mean(0) * scale, y: mean(1) * scale };
 }
 
+/** `place` is the point as the element's own frame sees it. */
 async function clickAt(
   tab: DrivenTab,
   point: Point,
   sessionId: string | undefined,
   element: PageElement,
+  place: Point,
 ) {
   const send = (type: "mousePressed" | "mouseReleased", at: Point) => {
     const event = { type, ...at, button: "left", clickCount: 1 } as const;
     return tab.send("Input.dispatchMouseEvent", event, sessionId);
   };
-  const middle = () => element.inPage(inThePage.middleOf).catch(() => null);
+  const bounds = () => element.inPage(inThePage.boundsOf).catch(() => null);
 
-  const before = await middle();
+  const before = await bounds();
   const pressed = send("mousePressed", point);
   async function release() {
     // Held as by a finger: many pages listen for the release only a moment after the press.
-    const held = pauseInFrame(tab, sessionId, HOLD_LIMIT_MS).then(middle);
+    const held = pauseInFrame(tab, sessionId, HOLD_LIMIT_MS).then(bounds);
     const now = await firstOf(held, { ms: HOLD_LIMIT_MS });
-    // The press took the focus from a field, whose warning may have come or gone above the element.
+    // The press took the focus from a field, whose warning may have come or gone above the element. One
+    // that only grew may have opened a list, of which the release must choose nothing.
+    const hasLeft = before && now && !holdsPoint(now, place);
     const scale = sessionId ? 1 : tab.scale();
-    const moved = (axis: "x" | "y") => (before && now ? (now[axis] - before[axis]) * scale : 0);
+    const moved = (axis: "x" | "y") => (hasLeft ? (now[axis] - before[axis]) * scale : 0);
     await send("mouseReleased", { x: point.x + moved("x"), y: point.y + moved("y") });
   }
   await Promise.all([pressed, release()]);
 }
+
+const holdsPoint = ({ x, y, width, height }: Bounds, at: Point) =>
+  at.x >= x && at.x < x + width && at.y >= y && at.y < y + height;

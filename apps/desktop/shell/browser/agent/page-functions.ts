@@ -1,7 +1,7 @@
 // These functions run inside the page, most with an element as `this`. Each travels as its source
 // text, so none may use anything else of this module, not even a constant.
 // biome-ignore-all lint/performance/useDomNodeTextContent: the agent is told only what is visible
-import type { Point } from "@ombrelay/types/desktop/native-views";
+import type { Bounds, Point } from "@ombrelay/types/desktop/native-views";
 import type { PageGlobal, PageNode, PageOption } from "./page-types.ts";
 
 declare const window: PageGlobal;
@@ -90,10 +90,10 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
 }
 
 /** Null for an element that is gone or not drawn. */
-export function middleOf(this: PageNode): Point | null {
+export function boundsOf(this: PageNode): Bounds | null {
   const element = this.nodeType === 3 ? this.parentElement : this;
   const { x, y, width, height } = element.getBoundingClientRect();
-  return width && height ? { x: x + width / 2, y: y + height / 2 } : null;
+  return width && height ? { x, y, width, height } : null;
 }
 
 export function scrollToMiddle(this: PageNode) {
