@@ -29,7 +29,7 @@ export const REASONS = {
   outside: "only the document's own folder can be loaded",
   invalid: "not a valid address",
   missing: "not found in the document's folder",
-  format: "a page can't show this format; convert the picture to JPEG or PNG and name that one",
+  format: "a printed page doesn't show this format; name a JPEG or PNG picture in its place",
   policy: "blocked by the document's content security policy",
   navigation: "navigating away from the document was refused",
   newWindow: "opening a new window was refused",
