@@ -57,9 +57,13 @@ export function createDocumentReads({
     };
     if (size > MAX_SOURCE_BYTES[kind]) throw refusal(unreadable("too_large", kind));
     // First, since the copy that is found next may be an old one.
-    clearing ??= removeOldCopies(inbox()).catch((error) =>
-      console.warn("[ombrelay-present] old text copies could not be removed", error),
-    );
+    clearing ??= removeOldCopies(inbox())
+      .catch((error) =>
+        console.warn("[ombrelay-present] old text copies could not be removed", error),
+      )
+      .finally(() => {
+        clearing = undefined;
+      });
     await clearing;
     const job = { original: path, name: basename(path), mime: "", directory: inbox() };
     const copy = await findOrConvert(kind, job, await readFile(path));

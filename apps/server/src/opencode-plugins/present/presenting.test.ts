@@ -147,8 +147,7 @@ test("of the copies of a document that is saved all day, those older than a week
   async function readAnew(text: string, madeAt = new Date()) {
     await disk.put("A/offer.eml", `Subject: ${text}\nFrom: a@b.example\n\n${text}`);
     const args = { filePath: "offer.eml" };
-    const { "tool.execute.before": before } = await ombrelayPresent({ directory: disk.a, client });
-    await before({ tool: "read", sessionID: "one" }, { args });
+    await hooks["tool.execute.before"]({ tool: "read", sessionID: "one" }, { args });
     await utimes(args.filePath, madeAt, madeAt);
     return args.filePath;
   }
