@@ -17,8 +17,10 @@ const isInstalled = () => existsSync(marker) && readFileSync(marker, "utf8") ===
 /** Holds the process id of the program that installs. */
 const installer = join(root, ".installing");
 
-while (!isInstalled()) {
+for (let isWaiting = false; !isInstalled(); ) {
   if (!beginInstalling()) {
+    if (!isWaiting) console.error(`Another npm script installs. If none does, delete ${installer}`);
+    isWaiting = true;
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300);
     continue;
   }
@@ -79,10 +81,12 @@ function beginInstalling() {
   }
   try {
     process.kill(Number(readFileSync(installer, "utf8")), 0);
+    return false;
   } catch (error) {
-    if (error.code === "ESRCH") rmSync(installer, { force: true }); // it was killed
+    if (error.code !== "ESRCH") return false;
   }
-  return false;
+  rmSync(installer, { force: true }); // it was killed
+  return beginInstalling();
 }
 
 function install() {
