@@ -145,6 +145,18 @@ test("an agent that puts a withdrawn page online again is told to say so", async
   assert.equal(await notesOf("window"), undefined);
 });
 
+test("who publishes a page out of a published folder is told of the folder's own link", async (t) => {
+  const { write, publish } = await runPublishingServer(t);
+  await write({ "docs/index.html": PAGE, "other/index.html": PAGE });
+  const { link } = (await publish("docs")).body;
+  const notesOf = async (path: string) => (await publish(path)).body["notes"];
+  assert.ok(String(await notesOf("docs/index.html")).includes(`docs is published at ${link},`));
+  assert.deepEqual(
+    [await notesOf("docs/index.html"), await notesOf("other/index.html")],
+    [undefined, undefined],
+  );
+});
+
 test("who can't withdraw a page from here is told where it is still published", async (t) => {
   const { cloud, ask, write, publish, withdraw, at } = await runPublishingServer(t);
   const refusalOf = async (path: string) => (await withdraw({ path: at(path) })).body["message"];
