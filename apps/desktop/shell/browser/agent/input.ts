@@ -70,7 +70,7 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
       panel.inputForAgent(tab.page);
       acting(`Filled ${named}`);
       const { takes } = ready;
-      // Until a frame is drawn, an editor doesn't know what is selected in it.
+      // A key needs a tab that draws, and some editors take in their selection a moment later.
       if (takes === "content" || takes === "area") await drawFrame(tab);
       if (takes === "area") await selectAllByKeys(tab);
       if (takes === "value") await element.inPage(inThePage.setValue, text);

@@ -150,7 +150,11 @@ export function readyToFill(this: PageNode, text: string): Readiness {
   if (this.getRootNode().activeElement !== this) return refuse("it cannot take focus");
   if (example) return { takes: "value" };
   if (isField) this.select();
-  else this.ownerDocument.getSelection()?.selectAllChildren(this);
+  else {
+    this.ownerDocument.getSelection()?.selectAllChildren(this);
+    // The browser tells it in a task of its own, perhaps only after the text has been typed.
+    this.ownerDocument.dispatchEvent(new Event("selectionchange"));
+  }
   if (this.localName === "textarea" || this.editContext) return { takes: "area" };
   return { takes: isField ? "line" : "content" };
 }

@@ -64,6 +64,7 @@ export type PageDocument = {
   getElementsByTagName(name: string): { length: number };
   elementFromPoint(x: number, y: number): PageNode | null;
   getSelection(): { selectAllChildren(node: PageNode): void } | null;
+  dispatchEvent(event: Event): void;
 };
 
 type PageRange = {
