@@ -415,6 +415,16 @@ describe("the agent's verbs", () => {
     );
   });
 
+  test("the agent's OK in a page's dialog lets that page open a window, as its click does", async (t) => {
+    const agent = await newAgent(t);
+    const [offer, invoice] = [site.page("<h1>Offer</h1>"), site.page("<h1>Invoice</h1>")];
+    const opening = `window.open('${offer}'); if (confirm('Invoice, too?')) window.open('${invoice}')`;
+    const tab_id = await agent.visit(site.page(`<button onclick="${opening}">Print</button>`));
+    const clicked = await agent.click("Print");
+    const answered = await agent.act("dialog", { tab_id, accept: true });
+    await untilTold(agent, clicked + answered, new RegExp(`pop-up opened .*${invoice}`));
+  });
+
   test("chats keep to their own tabs, and a seventh tab closes the least recently used", async (t) => {
     const [one, other] = [await newAgent(t), await newAgent(t)];
     const opener = site.page(

@@ -60,7 +60,7 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
     tabs.noteRead(call, tab.page);
     const wasLoading = tab.page.isLoading();
     const text = await tab.renderSnapshot();
-    return { text: wasLoading ? `${text}\n${STILL_LOADING}` : text };
+    return { text: wasLoading || tab.page.isLoading() ? `${text}\n${STILL_LOADING}` : text };
   }
 
   async function scroll(call: Call) {
@@ -85,9 +85,11 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
   }
 
   async function dialog(call: Call) {
-    const waiting = panel.dialogOf(tabs.tabOf(call).page);
+    const { page } = tabs.tabOf(call);
+    const waiting = panel.dialogOf(page);
     if (!waiting) throw new Error("This tab has no dialog open, so there is nothing to answer.");
     const accept = call.args.accept === true;
+    if (accept) panel.inputForAgent(page);
     waiting.answer(accept, stringArg(call.args.text));
     return {
       text: `${accept ? "Accepted" : "Dismissed"} the ${waiting.type} "${pageWords(waiting.message)}".`,

@@ -1,10 +1,15 @@
-// A page's alerts and confirms in an agent's tab: the agent answers them, or the member while they
-// have the tab. The runtime has no public way to take them over, and this file alone knows its
-// private events.
+// A page's alerts and confirms. In an agent's tab the agent answers them, or the member while they have
+// the tab. The runtime has no public way to take them over, and this file alone knows its private events.
 import type { EventEmitter } from "node:events";
 import { shownText } from "@ombrelay/types/shown-text";
 import type { WebContents } from "electron";
-import { type BrowserTab, livePageOf, type PageDialog } from "./tab.ts";
+import {
+  type BrowserTab,
+  isAgentsTab,
+  livePageOf,
+  noteClickOrKey,
+  type PageDialog,
+} from "./tab.ts";
 
 const RUN_DIALOG = "-run-dialog";
 const CANCEL_DIALOGS = "-cancel-dialogs";
@@ -21,6 +26,16 @@ export function takeOverDialogs(tab: BrowserTab, page: WebContents) {
   events.removeAllListeners(RUN_DIALOG);
 
   events.on(RUN_DIALOG, (request: Request, reply: Reply) => {
+    function showToMember(messageText: string) {
+      const onAnswer: Reply = (accept, text) => {
+        // A click in the page's own dialog. The one that opened it may be long past.
+        if (accept) noteClickOrKey(tab);
+        reply(accept, text);
+      };
+      for (const handle of usualHandling) handle.call(page, { ...request, messageText }, onAnswer);
+    }
+    if (!isAgentsTab(tab)) return showToMember(request.messageText);
+
     const dialog: PageDialog = {
       type: request.dialogType,
       message: request.messageText,
@@ -29,8 +44,7 @@ export function takeOverDialogs(tab: BrowserTab, page: WebContents) {
         // The box looks like one of the app's own, and the page may be in no window.
         const site = URL.parse(page.getURL())?.host;
         const words = [site, request.messageText].filter(Boolean);
-        const messageText = shownText(words.join("\n\n"));
-        for (const handle of usualHandling) handle.call(page, { ...request, messageText }, reply);
+        showToMember(shownText(words.join("\n\n")));
       },
       answer(accept, text) {
         tab.dialog = undefined;

@@ -437,6 +437,19 @@ test("after a pop-up has closed itself, or was a file, the member is back on the
   assert.equal(ask("listTabs").length, 3);
 });
 
+test("a page may open a window once the member has pressed OK in its dialog", async (t) => {
+  const { membersTab, views } = await fakePanel(t);
+  membersTab();
+  const { webContents, page } = views[0]!;
+  const openWindow = () => page.onOpen({ url: "https://shop.example/invoice" }).action;
+  assert.equal(openWindow(), "deny");
+  const events: EventEmitter = webContents;
+  const reply = t.mock.fn();
+  events.emit("-run-dialog", { dialogType: "confirm", messageText: "Print it?" }, reply);
+  assert.deepEqual(reply.mock.calls[0]?.arguments, [true, ""]);
+  assert.equal(openWindow(), "allow");
+});
+
 test("an agent whose pop-up was a file works on in the page that opened it", async (t) => {
   const { panel, agentsTab, views, partition } = await fakePanel(t);
   const { tabId, contents, view } = await agentsTab("chat");

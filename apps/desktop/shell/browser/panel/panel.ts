@@ -84,7 +84,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     const page = view.webContents;
     siteQuestions.watch(page, tab);
     menus.attachEditMenu(page, { surface: "page", host: () => views.windowOf(tab), view });
-    if (isAgentsTab(tab)) takeOverDialogs(tab, page);
+    takeOverDialogs(tab, page);
     leaving.watch(tab, page);
     onClickOrKey(page, (input) => {
       noteClickOrKey(tab);
