@@ -5,11 +5,10 @@ import type { ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-task
 import { runsHarness } from "../../engine/configuration/file.ts";
 import { chatOutcome } from "./chat-outcome.ts";
 import type { EventWatch } from "./event-watch.ts";
-import type { RunSpan, TaskContext } from "./needs.ts";
+import { RUN_LIMIT_MS, type RunSpan, type TaskContext } from "./needs.ts";
 import { ENGINE_STOPPED, type RunOutcome, SLEPT, tookTooLong } from "./outcome.ts";
 import type { createRunRecords } from "./run-records.ts";
 
-const RUN_LIMIT_MS = 30 * 60_000;
 const ABORT_WAIT_MS = 5000;
 
 export type ActiveRun = {

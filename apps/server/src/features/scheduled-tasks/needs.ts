@@ -11,6 +11,9 @@ import type { TaskStore } from "./store.ts";
 /** How late a due time may still run, and how long after it the engine is waited for. */
 export const GRACE_MS = 5 * 60_000;
 
+/** How long a run may take. */
+export const RUN_LIMIT_MS = 30 * 60_000;
+
 export type RunSpan = { attach(chat: string): void; end(failure?: string): void };
 
 export type ScheduledTaskNeeds = {

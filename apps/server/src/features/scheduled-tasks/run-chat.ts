@@ -17,14 +17,16 @@ import { ApiError } from "../../core/http/errors.ts";
 import { readStoredModelLock } from "../../core/state/app-rows.ts";
 import { readRuntimeOpencodeConfig, runtimeProviderMap } from "../../core/state/engine-record.ts";
 import { BRIVANE_PROVIDER_ID } from "../../core/state/model-provider.ts";
-import { logFailure, type ScheduledTaskNeeds } from "./needs.ts";
+import { logFailure, RUN_LIMIT_MS, type ScheduledTaskNeeds } from "./needs.ts";
 import { type Failure, FOLDER_REMOVED, failed, failureMessage } from "./outcome.ts";
 
-/** The first question or request for permission ends a run, which the agent can't know otherwise. */
-const NOBODY_IS_THERE = [
+/** What ends a run, and what it lacks, which the agent can't know otherwise. */
+const ABOUT_RUNS = [
   "This message comes from a scheduled task, and nobody is there to answer.",
   "Ask the member nothing, since a question ends the task: choose what they most likely meant, and say in your reply what you assumed.",
   "What needs their permission ends it too, until they allow it, so do that only when the task can't be done without it, and after everything else.",
+  `A run is stopped after ${RUN_LIMIT_MS / 60_000} minutes. Do long work, such as converting many files, in steps that each leave something whole, and first look which of them an earlier run has already done.`,
+  "Each run is a new chat, which knows nothing of the earlier ones. When the task compares with what was before, such as a price, keep that in a small file in your working folder, and read it there first.",
 ].join(" ");
 
 type FoundFolder = { id: string; failure?: undefined } | { id: string | null; failure: Failure };
@@ -94,7 +96,7 @@ export function createRunChats({ config, clock, envKeys, ...needs }: ScheduledTa
 
     async systemText(): Promise<string> {
       const variables = envSystemContext(await envKeys().catch(() => []));
-      return [NOBODY_IS_THERE, ...(variables ? [variables] : [])].join("\n\n");
+      return [ABOUT_RUNS, ...(variables ? [variables] : [])].join("\n\n");
     },
   };
 }
