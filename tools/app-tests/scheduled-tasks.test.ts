@@ -53,6 +53,10 @@ test("a task that came due in the computer's sleep runs when it wakes, and its n
   await inSidebar.waitFor({ state: "detached" });
   await app.ask("write milk to list.txt");
   await inSidebar.waitFor();
+
+  await app.page.getByRole("button", { name: /^Scheduled tasks/ }).click();
+  await app.button("Open chat").click();
+  await app.conversation().getByText("write milk to list.txt").waitFor();
 });
 
 test("a run that needs a capability is allowed it, and then reaches the rail with its own token", async () => {

@@ -124,14 +124,15 @@ export function TaskSection({ task, reload }: { task: ListedTask; reload(): Prom
 type RunProps = { run: ScheduledRun; isNewest: boolean; send: Send };
 
 export function RunRow({ run, isNewest, send }: RunProps) {
-  const { openChat, place } = useApp();
+  const { openChat, place, route } = useApp();
   const { workspaceId: projectId, sessionId: chatId, needed, status } = run;
   const path = `/scheduled-task-runs/${run.id}` as const;
   const { word, tone } = STATUSES[status];
   const allow = (body: object) =>
     send(`POST ${path}/allow`, body).then(() => send(`POST ${path}/seen`));
   const asked = needed && `It asked for ${permissionWords(needed.permission, needed.patterns)}`;
-  const isInItsChat = chatId === place.get().chatId;
+  // The task's screen leaves the place as it was.
+  const isInItsChat = route.get().screen === "session" && chatId === place.get().chatId;
   const hasChat = projectId && chatId && !run.chatDeleted && !isInItsChat;
   const isNew = isUnseen(run) && !isInItsChat;
 
