@@ -11,7 +11,14 @@ after(() => disk.remove());
 Object.assign(process.env, disk.env);
 
 type Step =
-  "read" | "write" | "edit" | "replace by patch" | "sub-agent writes" | "member saves" | "restart";
+  | "read"
+  | "write"
+  | "edit"
+  | "replace by patch"
+  | "sub-agent writes"
+  | "member saves"
+  | "saved without a change"
+  | "restart";
 
 /** Plays the steps on one file. Returns the file's text, with the sentence of a refused step. */
 async function play(steps: readonly Step[]) {
@@ -31,8 +38,9 @@ async function play(steps: readonly Step[]) {
       hooks = await start();
       continue;
     }
-    if (step === "member saves") {
-      await writeFile(file, `${await readFile(file, "utf8")}member ${index}\n`);
+    if (step === "member saves" || step === "saved without a change") {
+      const added = step === "member saves" ? `member ${index}\n` : "";
+      await writeFile(file, (await readFile(file, "utf8")) + added);
       // Otherwise it might lie in the same millisecond as the agent's call.
       await utimes(file, new Date(), Date.now() / 1000 + 1);
       continue;
@@ -84,6 +92,8 @@ for (const steps of [
   ["read", "member saves", "edit", "read", "write", "write"],
   ["read", "write", "restart", "write"],
   ["read", "sub-agent writes"],
+  // As by a program that syncs the folder.
+  ["write", "saved without a change", "write"],
 ] satisfies Step[][]) {
   test(`${steps.join(", ")}: the agent has seen what it replaces`, async () => {
     assert.equal(await play(steps), `agent ${steps.length - 1}\n`);

@@ -1,11 +1,14 @@
 // A write puts the agent's text in the place of a whole file. If somebody has saved that file since the
 // agent last saw it, their work would be gone unseen, so the agent has to read the file again first.
+import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { WAKING_MS } from "@ombrelay/foundation/files/patient-looks";
+import { MIB } from "@ombrelay/foundation/values/amounts";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { createRecent } from "@ombrelay/foundation/values/recent";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { realPathOf } from "../../core/added-folders/real-place.ts";
 import { chatMessages } from "./chat-messages.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
@@ -20,6 +23,19 @@ const SEEING_TOOLS = ["read", ...WRITE_TOOLS];
 
 /** In place of a version: the file holds something that the agent hasn't read. */
 const UNREAD = "unread";
+
+const MOST_COMPARED_BYTES = 4 * MIB;
+
+/**
+ * By its content, unless that is large: programs that sync a folder, and editors that save by themselves,
+ * often change only a file's time.
+ */
+async function contentVersion(file: string): Promise<string | undefined> {
+  const found = await entryAt(file);
+  const isCompared = found?.isFile() && found.size <= MOST_COMPARED_BYTES;
+  const bytes = isCompared ? await readFile(file).catch(() => undefined) : undefined;
+  return bytes ? digestOf(bytes) : fileVersion(file);
+}
 
 export function createNewerFiles({
   directory,
@@ -57,7 +73,7 @@ export function createNewerFiles({
     if (!WRITE_TOOLS.includes(tool)) return;
     for (const path of readFileCall(tool, args).paths) {
       const file = await realPathOf(directory, path);
-      const [key, version] = [keyOf(sessionID, file), await fileVersion(file)];
+      const [key, version] = [keyOf(sessionID, file), await contentVersion(file)];
       if (version && (tool === "write" || known.get(key) !== UNREAD)) known.set(key, version);
     }
   }
@@ -67,7 +83,7 @@ export function createNewerFiles({
       const { tool, sessionID: chat } = call;
       if (!chat || !SEEING_TOOLS.includes(tool)) return;
       await judgePlaces(call, call.paths, async (file, path) => {
-        const [key, version] = [keyOf(chat, file), await fileVersion(file)];
+        const [key, version] = [keyOf(chat, file), await contentVersion(file)];
         if (!version) return;
         if (tool === "read") {
           known.set(key, version);
