@@ -23,7 +23,7 @@ import type { BeforeToolCall } from "./present/tool-calls.ts";
 
 export async function ombrelayPresent(input: PluginInput) {
   const context = createPresentContext(input);
-  const { afterCall: afterRead, ...documentReads } = createDocumentReads(context);
+  const { afterCall, whenIdle, ...documentReads } = createDocumentReads(context);
   const features: PresentFeature[] = [
     createFolderSections(context),
     createPresenting(context),
@@ -34,7 +34,7 @@ export async function ombrelayPresent(input: PluginInput) {
     createNewerFiles(context),
     createFirstCopies(context),
     createInboxOutputs(context),
-    { afterCall: afterRead },
+    { afterCall, whenIdle },
     createCutReplies(),
     createGoals(context),
   ];

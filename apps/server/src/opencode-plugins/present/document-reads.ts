@@ -35,19 +35,18 @@ import { attachmentsDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 const MAX_REMEMBERED_COPIES = 1000;
 const COPIES_KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 
-/** Returns what the folder guard calls before a read, and what ends one. */
+/** Returns what the folder guard calls before a read, and what follows one. */
 export function createDocumentReads({
   directory,
   env,
 }: Pick<PresentContext, "directory" | "env">): Required<
-  Pick<GuardOptions, "onOwnRead" | "onOutsideRead"> & Pick<PresentFeature, "afterCall">
+  Pick<GuardOptions, "onOwnRead" | "onOutsideRead"> & Pick<PresentFeature, "afterCall" | "whenIdle">
 > {
   const inbox = () => attachmentsDirFor(directory, env);
   const isAttached = (path: string) =>
     areaOf(areasFor(directory, undefined, env), path) === "inbox";
   /** From a text copy, or the folder of a workbook's, to the file that it was made of. */
   const originals = createRecent<{ path: string; version?: string }>(MAX_REMEMBERED_COPIES);
-  let clearing: Promise<void> | undefined;
 
   async function documentCopyOf(path: string, kind: CopyKind, size: number) {
     const refusal = ({ code, reason }: { code: string; reason: string }) => {
@@ -56,15 +55,6 @@ export function createDocumentReads({
       return new Error(`${path} can't be read: ${reason}.${advice}`);
     };
     if (size > MAX_SOURCE_BYTES[kind]) throw refusal(unreadable("too_large", kind));
-    // First, since the copy that is found next may be an old one.
-    clearing ??= removeOldCopies(inbox())
-      .catch((error) =>
-        console.warn("[ombrelay-present] old text copies could not be removed", error),
-      )
-      .finally(() => {
-        clearing = undefined;
-      });
-    await clearing;
     const job = { original: path, name: basename(path), mime: "", directory: inbox() };
     const copy = await findOrConvert(kind, job, await readFile(path));
     if (!copy) throw refusal(unreadable("unavailable", kind));
@@ -113,6 +103,12 @@ export function createDocumentReads({
       // No order, since the member may have attached the same text, and mean it as it was.
       output.text += `\n\nThis text was copied from ${shownName(original.path)}${isOld ? ", which has changed since" : " and doesn't follow its changes"}. To see what that file says now, read the file itself again, not the copy.`;
     },
+
+    /** Not during a turn, in which the agent may be about to read one of them. */
+    whenIdle: () =>
+      removeOldCopies(inbox()).catch((error) =>
+        console.warn("[ombrelay-present] old text copies could not be removed", error),
+      ),
 
     /** Nothing may be copied before the member's yes, and after it the engine finds no text. */
     onOutsideRead(path) {

@@ -153,5 +153,7 @@ test("of the copies of a document that is saved all day, those older than a week
   }
   const old = await readAnew("one", new Date("2026-01-01"));
   const copies = [old, await readAnew("two"), await readAnew("three")];
+  assert.deepEqual(copies.map(existsSync), [true, true, true]); // the agent may be about to read them
+  await hooks.event({ event: { type: "session.idle", properties: { sessionID: "one" } } });
   assert.deepEqual(copies.map(existsSync), [false, true, true]);
 });
