@@ -131,8 +131,11 @@ const CONVERTERS = new Map([
   ["unzip", "-d"],
 ]);
 
-/** What converters put a number or the source's name for, as in "%03d.png" and "%[filename:f].jpg". */
-const FILLED_IN = /%(?:\[[^\]]*\]|\d*d)/g;
+/**
+ * What ImageMagick puts a source's name for, as in "%[filename:f].jpg". A number, as in "%03d.png", mostly
+ * names the pages or frames that the agent made before, of which copies could take gigabytes.
+ */
+const SOURCE_NAME = /%\[[^\]]*\]/g;
 
 /** Programs that name what they write after each source, and the options for its format and folder. */
 const NAMED_AFTER_SOURCE = new Map([
@@ -208,7 +211,7 @@ export function writtenBy(call: Call): string[] {
       ? -1
       : args.findIndex((word, at) => at !== target && isSource(word, args[at - 1]));
     const others = args.filter((_, at) => at !== source && args[at - 1] !== "-i");
-    return others.map((word) => word.replace(FILLED_IN, "*"));
+    return others.map((word) => word.replace(SOURCE_NAME, "*"));
   }
   if (!COPIERS.has(program)) {
     return args.filter(
