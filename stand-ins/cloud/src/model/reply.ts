@@ -84,7 +84,7 @@ function tell({ step, answer, isRefused }: { step: Step; answer: string; isRefus
 }
 
 const REFUSED =
-  /^(?:\[[a-z-]+\] |error\b|the user (?:has|rejected)|the arguments of|\S+ doesn't exist)/i;
+  /^(?:\[[a-z-]+\] |[Ee]rror\b|E[A-Z]+: [a-z ]+, |The user (?:has|rejected)|The arguments of|\S+ doesn't exist)/;
 const CODE_LINE = /\n\{"code":"\w+"[^\n]*\}$/;
 const ORDERS_TO_MODEL = / Do not reach it .*/s;
 const TROUBLE = /n't\b|\bis not\b|\bcannot\b|\bno such\b|refuse|reject|denied|failed/i;
