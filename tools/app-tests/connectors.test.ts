@@ -48,7 +48,10 @@ test("a connector that refuses the return address is explained, and no browser o
   t.after(server.stop);
   const before = await openedAddresses();
   await inConnectors(async () => {
-    await addConnector("strict", server.url);
+    await addConnector("strict notes", server.url);
+    // The form is still there to mend the name, with the address in it.
+    await app.page.getByLabel("Name", { exact: true }).fill("strict");
+    await app.button("Add").click();
     await app.button("Sign in to strict").click();
     await text(/strict doesn't accept sign-ins from an app on your computer/).waitFor();
     await app.button("Remove strict").click();

@@ -20,7 +20,12 @@ export async function askForConnector(app: App) {
       }
     >
       <Field label="Name">
-        <input name="name" required />
+        <input
+          name="name"
+          required
+          pattern="\w[\w\-]*"
+          title="Letters, digits, - and _, such as my-notes"
+        />
       </Field>
       <Field label="Address or command">
         <input name="target" required />
