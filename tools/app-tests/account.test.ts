@@ -43,11 +43,17 @@ test("an attempt outlasts a stranger's knock, gives its link, and frees the port
   await app.control.setFaults();
 });
 
-test("sign in, choose the organisation, and the agent answers; a restart opens no browser", async () => {
+test("sign in, choose the organisation, and the agent answers; a restart opens no browser, and works once the network is there", async (t) => {
+  t.after(() => app.cloud.changeFaults(""));
   await app.button("Sign in").click();
   await app.button("Use Example Works").click();
   assert.match(await app.ask("list the files"), /plan\.md/);
+  app.cloud.changeFaults("drop");
   await app.restart();
+  await app.button("Settings").waitFor();
+  app.cloud.changeFaults("");
+  await app.page.evaluate("window.dispatchEvent(new Event('focus'))");
+  await app.page.getByRole("combobox", { name: "Model" }).waitFor();
   await app.newChat();
   assert.match(await app.ask("list the files"), /plan\.md/);
   assert.deepEqual(await openedAddresses(), []);

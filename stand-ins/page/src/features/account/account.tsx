@@ -13,7 +13,7 @@ import { Row, Rows, Section } from "../../ui/layout.tsx";
 import { OrganisationGate, Organisations } from "./organisation.tsx";
 import { SignInControls, SignInGate } from "./sign-in.tsx";
 
-const POLICIES_EVERY_MS = 5 * 60_000;
+const SETTINGS_EVERY_MS = 5 * 60_000;
 
 export const account: Feature = {
   order: 10,
@@ -28,17 +28,19 @@ export const account: Feature = {
 function useOrganisationSettings() {
   const app = useApp();
   const organisationId = useStore(app.account.organisationId);
-  useRepeat(() => refreshPolicies(app), POLICIES_EVERY_MS);
+  useRepeat(() => Promise.all([readMissingModels(app), refreshPolicies(app)]), SETTINGS_EVERY_MS);
   useEffect(() => {
     if (!organisationId) return;
-    const { models, policies, refreshModels } = app.account;
-    Promise.all([
-      models.get().length > 0 || refreshModels(),
-      policies.get() ?? refreshPolicies(app),
-    ]).catch((error) =>
-      console.warn(`[brivane] the organisation's settings weren't read: ${error}`),
+    Promise.all([readMissingModels(app), app.account.policies.get() ?? refreshPolicies(app)]).catch(
+      (error) => console.warn(`[brivane] the organisation's settings weren't read: ${error}`),
     );
   }, [app, organisationId]);
+}
+
+/** The app may have started while the cloud couldn't be reached. */
+async function readMissingModels({ account }: App) {
+  if (account.organisationId.get() && account.models.get().length === 0)
+    await account.refreshModels();
 }
 
 async function refreshPolicies({ account, bridge, chats, server }: App) {
