@@ -145,16 +145,23 @@ test("an agent that puts a withdrawn page online again is told to say so", async
   assert.equal(await notesOf("window"), undefined);
 });
 
-test("who publishes a page out of a published folder is told of the folder's own link", async (t) => {
-  const { write, publish } = await runPublishingServer(t);
-  await write({ "docs/index.html": PAGE, "other/index.html": PAGE });
-  const { link } = (await publish("docs")).body;
-  const notesOf = async (path: string) => (await publish(path)).body["notes"];
-  assert.ok(String(await notesOf("docs/index.html")).includes(`docs is published at ${link},`));
-  assert.deepEqual(
-    [await notesOf("docs/index.html"), await notesOf("other/index.html")],
-    [undefined, undefined],
-  );
+test("a first publish names the page that colleagues still have in place of a new version", async (t) => {
+  const { write, publish, at } = await runPublishingServer(t);
+  const lunch = "<title>Lunch</title>";
+  await write({ "docs/index.html": PAGE, "lunch.html": lunch, "other.html": lunch });
+  const linkOf = async (path: string) => String((await publish(path)).body["link"]);
+  const notesOf = async (path: string) => String((await publish(path)).body["notes"]);
+
+  const folderLink = await linkOf("docs");
+  assert.ok((await notesOf("docs/index.html")).includes(`docs is published at ${folderLink},`));
+  assert.equal(await notesOf("docs/index.html"), "undefined");
+
+  const link = await linkOf("lunch.html");
+  assert.equal(await notesOf("other.html"), "undefined");
+  await rename(at("lunch.html"), at("friday.html"));
+  assert.ok((await notesOf("friday.html")).includes(`online at ${link}, from lunch.html,`));
+  await write({ "tea.html": "<title>Tea</title>" });
+  assert.equal(await notesOf("tea.html"), "undefined");
 });
 
 test("who can't withdraw a page from here is told where it is still published", async (t) => {

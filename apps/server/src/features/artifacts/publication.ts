@@ -20,6 +20,7 @@ import { type Caller, requireStillWanted } from "./caller.ts";
 import { askCloud, publishedFrom } from "./cloud-answers.ts";
 import { pageTitle } from "./page-title.ts";
 import type { PlaceKind, RealPlace } from "./places.ts";
+import { formerPageNotes } from "./still-online.ts";
 
 /** A publish that the offer and the policy have let through. */
 export type Publication = {
@@ -111,6 +112,7 @@ export const notesField = (notes: string[]) => (notes.length > 0 ? { notes } : {
 type Published = {
   recordPlace: PublishedPlace;
   version: PublishedVersion;
+  title: string;
   /** What the badge compares with later. */
   source: Buffer;
   kind: PlaceKind;
@@ -121,9 +123,13 @@ type Published = {
 export async function recordPublish(
   publication: Publication,
   place: RealPlace,
-  { recordPlace, version, source, ...page }: Published,
+  { recordPlace, version, title, source, ...page }: Published,
 ): Promise<string[]> {
   const notes = await withdrawnBefore(publication, place, version);
+  if (version.version === 1) {
+    const former = () => formerPageNotes(publication.config, place, title);
+    notes.push(...((await warnOnFailure(READ_RECORDS, former)) ?? []));
+  }
   const isKept = await rememberPublished(publication.config, recordPlace, version, source);
   await recordAsPresented(publication, place, page);
   if (isKept) return notes;

@@ -55,7 +55,14 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
   // A granted folder that is published whole has no path of its own to be recorded under.
   if (canonical) {
     const source = folderManifest(files);
-    const record = { recordPlace, version: published, source, kind: "folder", html } as const;
+    const record = {
+      recordPlace,
+      version: published,
+      title,
+      source,
+      kind: "folder",
+      html,
+    } as const;
     notes.unshift(...(await recordPublish(publication, place, record)));
   }
   const leftOut = { skipped: skipped.slice(0, MAX_NAMED_SKIPPED), skippedCount: skipped.length };

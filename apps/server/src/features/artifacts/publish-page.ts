@@ -1,10 +1,9 @@
 // Publishes one HTML page or one component.
-import { basename, posix } from "node:path";
+import { basename } from "node:path";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import type { PublishResult } from "@ombrelay/types/artifacts";
 import { readGrantedFile, UnreadableFileError } from "../../core/artifacts/granted-file.ts";
 import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
-import { publishedFieldsByPath } from "../../core/state/published-artifacts.ts";
 import { artifactError } from "./failures.ts";
 import { versionLimits } from "./offer.ts";
 import { artifactTitle, textOfPage } from "./page-title.ts";
@@ -42,6 +41,7 @@ export async function publishPage(publication: Publication): Promise<PublishResu
   const recordNotes = await recordPublish(publication, place, {
     recordPlace,
     version: published,
+    title,
     source: bytes,
     kind: "file",
     html,
@@ -50,23 +50,8 @@ export async function publishPage(publication: Publication): Promise<PublishResu
     ...published,
     title,
     path: place.canonical,
-    ...notesField([
-      ...recordNotes,
-      ...(published.version === 1 ? await publishedWithItsFolder(publication, place) : []),
-      ...dataNotes,
-      ...notes,
-    ]),
+    ...notesField([...recordNotes, ...dataNotes, ...notes]),
   };
-}
-
-/** Whoever takes the page for what was published leaves colleagues with the former version. */
-async function publishedWithItsFolder({ config }: Publication, { root, canonical }: RealPlace) {
-  const folder = posix.dirname(canonical);
-  const before = (await publishedFieldsByPath(config, root)).get(folder)?.fields;
-  if (!before?.published) return [];
-  return [
-    `This is a second page, with a link of its own. The folder ${folder} is published at ${before.link}, which wasn't changed. To update that, publish the folder, and withdraw this page unless the member wants both.`,
-  ];
 }
 
 async function readPage(port: ArtifactsPort, { path, root, target }: RealPlace): Promise<Buffer> {

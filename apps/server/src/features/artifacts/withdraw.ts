@@ -1,8 +1,7 @@
 // Takes an artifact back for good, named by its id or by the path that it was published from.
-import { realpath, stat } from "node:fs/promises";
+import { realpath } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join } from "node:path";
-import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
-import { pathOnDisk, realPathOrSame } from "@ombrelay/foundation/files/look-up";
+import { realPathOrSame } from "@ombrelay/foundation/files/look-up";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { type PublishTarget, pathBelow } from "../../core/artifacts/targets.ts";
@@ -15,7 +14,6 @@ import {
   findPublished,
   isPublishedElsewhere,
   markPublishedArtifactWithdrawn,
-  publishedFieldsByPath,
   publishedFileKey,
   READ_RECORDS,
   warnOnFailure,
@@ -27,6 +25,7 @@ import { artifactError } from "./failures.ts";
 import { requireAvailable, requirePort } from "./offer.ts";
 import { artifactPathKey, folderPathKey } from "./path-keys.ts";
 import { grantedRoots, kindAt, namedPath, targetOf } from "./places.ts";
+import { pagesLeftBehind } from "./still-online.ts";
 
 const NOT_OFFERED =
   "Withdrawing isn't available on this organization's server right now; nothing was withdrawn.";
@@ -110,27 +109,12 @@ async function whereElse(config: ServerConfig, root: string, asked: string): Pro
     ({ workspace, path }) => workspace === root && path === asked,
   );
   if (isElsewhere) return [IN_ANOTHER_ORGANISATION];
-  const left = await pathsLeftBehind(config, root);
+  const left = (await pagesLeftBehind(config, root)).map(({ path }) => path);
   const named = left.filter((path) => path !== asked).slice(0, 5);
   if (named.length === 0) return [];
   return [
     `If it was renamed after it was published, its page is still online under its former path. Published files that are no longer there, newest first: ${named.join(", ")}.`,
   ];
-}
-
-/** The published files that are gone. One that was renamed outside the app is among them. */
-async function pathsLeftBehind(config: ServerConfig, root: string): Promise<string[]> {
-  const records = [...(await publishedFieldsByPath(config, root))]
-    .filter(([, { fields }]) => fields.published)
-    .sort(([, a], [, b]) => b.at - a.at);
-  const places = await mapBounded(records, async ([path]) => ({
-    path,
-    isGone: await stat(await pathOnDisk(join(root, path))).then(
-      () => false,
-      () => true,
-    ),
-  }));
-  return places.filter(({ isGone }) => isGone).map(({ path }) => path);
 }
 
 /** Every key that the path may have been published under, the likeliest first. It needn't exist. */

@@ -1,0 +1,52 @@
+// Which other pages of the member's a publish leaves as they were.
+import { stat } from "node:fs/promises";
+import { join, posix } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
+import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
+import type { ServerConfig } from "../../core/config/server-config.ts";
+import { isProject } from "../../core/config/workspace-info.ts";
+import { publishedFieldsByPath } from "../../core/state/published-artifacts.ts";
+import { listArtifacts } from "../../core/state/workspace-artifacts.ts";
+import type { RealPlace } from "./places.ts";
+
+/** The live pages whose files are gone, newest first. One that was renamed outside the app is among them. */
+export async function pagesLeftBehind(config: ServerConfig, root: string) {
+  const records = [...(await publishedFieldsByPath(config, root))]
+    .flatMap(([path, { fields, at }]) => (fields.published ? { path, link: fields.link, at } : []))
+    .sort((a, b) => b.at - a.at);
+  const places = await mapBounded(records, async (record) => ({
+    ...record,
+    isGone: await stat(await pathOnDisk(join(root, record.path))).then(
+      () => false,
+      () => true,
+    ),
+  }));
+  return places.filter(({ isGone }) => isGone);
+}
+
+/**
+ * What to tell of a page's first publish. Whoever takes it for a new version doesn't know that
+ * colleagues still have the former one.
+ */
+export async function formerPageNotes(
+  config: ServerConfig,
+  { root, canonical }: RealPlace,
+  title: string,
+): Promise<string[]> {
+  const folder = posix.dirname(canonical);
+  const around = (await publishedFieldsByPath(config, root)).get(folder)?.fields;
+  if (around?.published) {
+    return [
+      `This is a second page, with a link of its own. The folder ${folder} is published at ${around.link}, which wasn't changed. To update that, publish the folder, and withdraw this page unless the member wants both.`,
+    ];
+  }
+  const project = await findProjectOfFolder(config.workspaces.filter(isProject), root);
+  const listed = project ? await listArtifacts(config, project.id) : [];
+  const namesakes = new Set(listed.flatMap((one) => (one.title === title ? one.path : [])));
+  const former = (await pagesLeftBehind(config, root)).find(({ path }) => namesakes.has(path));
+  if (!former) return [];
+  return [
+    `This is a new page, with a link of its own. One of the same title is still online at ${former.link}, from ${former.path}, which is no longer there. If that file was renamed, tell the member that whoever has the old link doesn't see this version.`,
+  ];
+}
