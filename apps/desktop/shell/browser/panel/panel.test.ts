@@ -450,23 +450,36 @@ test("a page may open a window once the member has pressed OK in its dialog", as
   assert.equal(openWindow(), "allow");
 });
 
-test("an agent whose pop-up was a file works on in the page that opened it", async (t) => {
-  const { panel, agentsTab, views, partition } = await fakePanel(t);
-  const { tabId, contents, view } = await agentsTab("chat");
-  panel.inputForAgent(contents);
-  const { createWindow } = view.page.onOpen({ url: "https://tea.example/may.csv" });
-  (createWindow as (options: object) => void)({ webContents: {} });
+test("an agent whose pop-ups were files works on in the page that opened them, and leaves no empty tabs", async (t) => {
+  const { panel, ask, agentsTab, views, partition } = await fakePanel(t);
+  const [form, { tabId, contents, view }] = await Promise.all([
+    agentsTab("chat"),
+    agentsTab("chat"),
+  ]);
   const chat = { id: "chat", agent: "chat", directory: "" };
-  assert.notEqual(panel.currentTabOf(chat), contents);
-  const item = Object.assign(new EventEmitter(), {
-    getFilename: () => "may.csv",
-    getTotalBytes: () => 1,
-    getReceivedBytes: () => 1,
-    setSavePath() {},
-  });
-  partition.emit("will-download", {}, item, views.at(-1)!.webContents);
-  assert.equal(panel.currentTabOf(chat), contents);
+  // More than a chat keeps tabs.
+  for (let month = 1; month <= 7; month += 1) {
+    panel.inputForAgent(contents);
+    const { createWindow } = view.page.onOpen({ url: `https://tea.example/${month}.csv` });
+    (createWindow as (options: object) => void)({ webContents: {} });
+    assert.notEqual(panel.currentTabOf(chat), contents);
+    const item = Object.assign(new EventEmitter(), {
+      getFilename: () => "may.csv",
+      getTotalBytes: () => 1,
+      getReceivedBytes: () => 1,
+      setSavePath() {},
+    });
+    partition.emit("will-download", {}, item, views.at(-1)!.webContents);
+    assert.equal(panel.currentTabOf(chat), contents);
+    item.emit("done", {}, "completed");
+    await nextTurn();
+  }
   assert.match(String(panel.takeNotices(chat)), new RegExp(`current tab is ${tabId} again`));
+  panel.turnEnded("chat");
+  assert.deepEqual(
+    ask("listTabs").map(({ id }) => id),
+    [form.tabId, tabId],
+  );
 });
 
 test("an app link takes the tab that followed it off the screen, and no other", async (t) => {

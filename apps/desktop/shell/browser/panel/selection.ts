@@ -93,18 +93,18 @@ export function createSelection(needs: Needs) {
      */
     async leaveEmptyTab(tab: BrowserTab, downloaded: Promise<unknown>) {
       if (tab === store.active()) returnFrom(tab, views.isShown(tab));
-      if (!isAgentsTab(tab) || tab.holder === "member") {
-        await downloaded;
-        // The member may have gone on to a page in it meanwhile.
-        if (tab.isArriving) closeBrowserTab(tab);
-        return;
-      }
-      // The agent may be waiting in it, so it stays.
       const opener = store.byId(tab.openerId);
-      if (!opener) return;
-      store.markUsed(opener);
-      const line = `The pop-up in browser tab ${tab.tabId} is a file and shows no page. This chat's current tab is ${opener.tabId} again.`;
-      needs.notices.tell(tab, `opened ${tab.tabId}`, line);
+      if (opener && isAgentsTab(tab) && tab.holder !== "member") {
+        store.markUsed(opener);
+        // The first to go when the chat needs room.
+        tab.usedAt = 0;
+        const line = `The pop-up in browser tab ${tab.tabId} is a file and shows no page. This chat's current tab is ${opener.tabId} again.`;
+        needs.notices.tell(tab, `opened ${tab.tabId}`, line);
+      }
+      await downloaded;
+      tab.wasFile = true;
+      // The member may have gone on to a page in it meanwhile. The agent may be waiting in it.
+      if (tab.isArriving && tab.holder !== "agent") closeBrowserTab(tab);
     },
 
     /** Closes what the chat's panel lists or, without a chat, every tab. */

@@ -61,7 +61,8 @@ export function createTabLife({ store, notices, closeBrowserTab }: Needs) {
         // A sub-agent that was stopped with it may not have said so.
         tab.usedBy = undefined;
         tab.holder = tab.wasShown ? "member" : "nobody";
-        passDialogOn(tab);
+        if (tab.isArriving && tab.wasFile) closeBrowserTab(tab);
+        else passDialogOn(tab);
       }
     },
 

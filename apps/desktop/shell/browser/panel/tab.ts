@@ -50,6 +50,8 @@ export type BrowserTab = {
   openerId?: string;
   /** The address it was opened for hasn't become a page yet, and may turn out to be a file. */
   isArriving?: boolean;
+  /** That address was a file, whose download has ended. */
+  wasFile?: boolean;
 
   /** What the view was last given, in its window's pixels. */
   bounds?: Rectangle;
