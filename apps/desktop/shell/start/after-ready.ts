@@ -38,8 +38,16 @@ async function runStartupAfterReady(parts: Parts, quit: QuitHold) {
   await optionalStep("clearing a former member's browser", browser.clearWithoutMember, undefined);
   wakeSchedulerOnResume(powerMonitor, runtime.manager.wakeScheduledTasks);
   parts.account.onMemberLeft(runtime.manager.memberLeft);
+  let lastMember: string | undefined;
   const noteMember = ({ user }: BrivaneAuthState) => {
-    if (user) void runtime.manager.memberSignedIn(user.sub);
+    if (!user) return;
+    void runtime.manager.memberSignedIn(user.sub);
+    if (lastMember !== undefined && lastMember !== user.sub) {
+      // Whoever left may have signed in elsewhere from there. Their own return finds them running.
+      system.terminals.endAll();
+      parts.scheduledTasks.closeNotifications();
+    }
+    lastMember = user.sub;
   };
   parts.account.session.subscribe(noteMember);
   parts.account.onOrganisationChanged(runtime.manager.organisationChanged);

@@ -25,7 +25,7 @@ export function registerChannels(parts: Parts) {
     }),
     ...parts.account.channels,
     ...parts.browser.panel.channels,
-    ...system.terminalChannels,
+    ...system.terminals.channels,
     ...runtime.setupChannels,
     ...parts.move.channels,
     ...parts.updater.channels,

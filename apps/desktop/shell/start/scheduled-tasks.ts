@@ -55,5 +55,5 @@ export function wireScheduledTasks(
     saved,
   };
   const __notifyChatWaiting = (_event: unknown, notice: unknown) => waitingChat(notice);
-  return { hooks, commands: { __notifyChatWaiting } };
+  return { hooks, commands: { __notifyChatWaiting }, closeNotifications: closeAll };
 }

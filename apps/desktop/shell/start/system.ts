@@ -14,7 +14,7 @@ import { createAppIcons } from "../system/app-icons.ts";
 import { createComputerUse } from "../system/computer-use.ts";
 import { openExternalUrl } from "../system/open-external.ts";
 import { openLocalPath } from "../system/open-local-path.ts";
-import { createTerminalChannels } from "../system/terminals.ts";
+import { createTerminals } from "../system/terminals.ts";
 import { createWindowsShortcut } from "../system/windows-shortcut.ts";
 import type { WindowRegistry } from "../windows/registry.ts";
 import type { Launch } from "./launch.ts";
@@ -42,7 +42,7 @@ export function wireSystem(launch: Launch, { registry, mainLog, workspaces }: Ne
       openExternalUrl(url, { platform, openExternal: (address) => shell.openExternal(address) }),
     openLocalPath: (path: string) =>
       openLocalPath(path, { shell, platform, listFolders: memberFolders }),
-    terminalChannels: createTerminalChannels({ platform, env, realHome: roots.realHome }),
+    terminals: createTerminals({ platform, env, realHome: roots.realHome }),
     commands: {
       ...wirePickers(registry, probes),
       ...createLocalFileCommands({

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { IPtyForkOptions } from "@lydell/node-pty";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
-import { createTerminalChannels, defaultTerminalShell } from "./terminals.ts";
+import { createTerminals, defaultTerminalShell } from "./terminals.ts";
 
 function createPage(id: number) {
   const events = new EventEmitter();
@@ -30,7 +30,7 @@ function createPage(id: number) {
 function setUp(realHome = "/home/ada") {
   const calls: string[] = [];
   const spawned: { options: IPtyForkOptions; events: EventEmitter }[] = [];
-  const channels = createTerminalChannels({
+  const { channels } = createTerminals({
     platform: "linux",
     env: {},
     realHome,
@@ -135,7 +135,7 @@ test("the shell is the member's own, or the system's usual one", () => {
 
 async function realTerminals(t: TestContext, SHELL: string) {
   const env = { SHELL, PATH: process.env["PATH"], OPENCODE_CONFIG: "/the/app's.json" };
-  return createTerminalChannels({ platform: "linux", env, realHome: await temporaryFolder(t) });
+  return createTerminals({ platform: "linux", env, realHome: await temporaryFolder(t) }).channels;
 }
 
 const onPosix = { skip: process.platform === "win32" };

@@ -31,7 +31,13 @@ type Needs = {
   loadSpawn?(): Promise<SpawnTerminal>;
 };
 
-export function createTerminalChannels(needs: Needs): Handlers<TerminalChannels, Request> {
+export type Terminals = {
+  channels: Handlers<TerminalChannels, Request>;
+  /** Ends those of every page. */
+  endAll(): void;
+};
+
+export function createTerminals(needs: Needs): Terminals {
   const { platform, env, realHome, loadSpawn = loadSpawnTerminal } = needs;
   const terminalProcesses = new Map<string, { process: PseudoTerminal; webContentsId: number }>();
   const watchedPages = new WeakSet<Page>();
@@ -82,7 +88,7 @@ export function createTerminalChannels(needs: Needs): Handlers<TerminalChannels,
     });
   }
 
-  return {
+  const channels: Terminals["channels"] = {
     async "ombrelay:terminal:create"({ sender }, options) {
       const { cwd, cols, rows } = fieldsOf(options);
       const [folder, spawn] = await Promise.all([resolveTerminalCwd(cwd, realHome), loadSpawn()]);
@@ -118,6 +124,7 @@ export function createTerminalChannels(needs: Needs): Handlers<TerminalChannels,
       if (terminalForSender(request, terminalId)) killTerminal(rawText(terminalId));
     },
   };
+  return { channels, endAll: () => terminalProcesses.keys().forEach(killTerminal) };
 }
 
 /** An engine that the member runs for themselves would otherwise take the app's settings for its own. */
