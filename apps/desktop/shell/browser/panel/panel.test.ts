@@ -475,6 +475,16 @@ test("an agent whose pop-ups were files works on in the page that opened them, a
     await nextTurn();
   }
   assert.match(String(panel.takeNotices(chat)), new RegExp(`current tab is ${tabId} again`));
+
+  // A sign-in that the member has done by themselves.
+  panel.inputForAgent(contents);
+  const { createWindow } = view.page.onOpen({ url: "https://sign-in.example/" });
+  (createWindow as (options: object) => void)({ webContents: {} });
+  views.at(-1)!.webContents.close();
+  await nextTurn();
+  const closed = new RegExp(`pop-up in .* has closed\\. This chat's current tab is ${tabId} again`);
+  assert.match(String(panel.takeNotices(chat)), closed);
+
   panel.turnEnded("chat");
   assert.deepEqual(
     ask("listTabs").map(({ id }) => id),

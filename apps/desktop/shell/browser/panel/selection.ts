@@ -73,6 +73,15 @@ export function createSelection(needs: Needs) {
     return true;
   }
 
+  /** From a pop-up that has nothing more for the agent, back to the page that opened it. */
+  function leadAgentBack(tab: BrowserTab, why: string) {
+    const opener = store.byId(tab.openerId);
+    if (!opener || !isAgentsTab(tab)) return;
+    store.markUsed(opener);
+    const line = `The pop-up in browser tab ${tab.tabId} ${why}. This chat's current tab is ${opener.tabId} again.`;
+    needs.notices.tell(tab, `opened ${tab.tabId}`, line);
+  }
+
   return {
     selectBrowserTab,
     closeBrowserTab,
@@ -93,13 +102,10 @@ export function createSelection(needs: Needs) {
      */
     async leaveEmptyTab(tab: BrowserTab, downloaded: Promise<unknown>) {
       if (tab === store.active()) returnFrom(tab, views.isShown(tab));
-      const opener = store.byId(tab.openerId);
-      if (opener && isAgentsTab(tab) && tab.holder !== "member") {
-        store.markUsed(opener);
+      if (tab.holder !== "member") {
+        leadAgentBack(tab, "is a file and shows no page");
         // The first to go when the chat needs room.
         tab.usedAt = 0;
-        const line = `The pop-up in browser tab ${tab.tabId} is a file and shows no page. This chat's current tab is ${opener.tabId} again.`;
-        needs.notices.tell(tab, `opened ${tab.tabId}`, line);
       }
       await downloaded;
       tab.wasFile = true;
@@ -127,6 +133,7 @@ export function createSelection(needs: Needs) {
     forgetEndedTab(tab: BrowserTab) {
       if (!store.holds(tab)) return;
       const [wasActive, wasShown] = [tab === store.active(), views.isShown(tab)];
+      leadAgentBack(tab, "has closed");
       discard(tab);
       if (wasActive && returnFrom(tab, wasShown)) return;
       if (wasActive) activateFirstListed();
