@@ -391,6 +391,22 @@ describe("the agent's verbs", () => {
     }
   });
 
+  test("at a page's end, the agent hears of a table that draws only the rows in sight, and how to read on", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(
+      site.page(`<div style="height: 100px; overflow: auto"><p style="height: 5000px; margin: 0"></p></div><script>
+        const [table, rows] = document.querySelectorAll("div, p");
+        const draw = () => (rows.innerHTML = '<b style="position: relative; top: ' + table.scrollTop + 'px">Row ' + (table.scrollTop > 0 ? 9 : 1));
+        table.onscroll = draw;
+        draw();</script>`),
+    );
+    assert.match(await agent.act("scroll"), /at its end\. A part of it.* press PageDown\.$/);
+    await agent.click("Row 1");
+    await agent.act("press", { key: "PageDown" });
+    await agent.act("wait", { text: "Row 9" });
+    assert.match(await agent.act("scroll", { dy: -100 }), /at its top\.$/);
+  });
+
   test("a dialog holds the tab until the agent answers it, and goes to the member at the turn's end", async (t) => {
     const agent = await newAgent(t);
     const tabId = await agent.visit(

@@ -243,8 +243,14 @@ export function scrollPage(dy?: number) {
   const before = scroller.scrollTop;
   // The height is 0 in a tab that has never been on screen.
   scroller.scrollBy({ top: dy ?? (innerHeight || 800), behavior: "instant" });
+  const moved = Math.round(scroller.scrollTop - before);
+  const goesOn = (element: PageNode) =>
+    scrolls(element) && element.scrollTop + element.clientHeight < element.scrollHeight - 1;
   return {
-    moved: Math.round(scroller.scrollTop - before),
+    moved,
+    /** At the page's end, whether something else in it can be scrolled down. */
+    partGoesOn:
+      !moved && (dy ?? 1) > 0 && Array.from(document.getElementsByTagName("*")).some(goesOn),
     top: Math.round(scroller.scrollTop),
     end: scroller.scrollHeight - scroller.clientHeight,
   };

@@ -61,7 +61,7 @@ export type PageDocument = {
   documentElement: PageNode;
   body: PageNode | null;
   contentType: string;
-  getElementsByTagName(name: string): { length: number };
+  getElementsByTagName(name: string): ArrayLike<PageNode>;
   elementFromPoint(x: number, y: number): PageNode | null;
   getSelection(): { selectAllChildren(node: PageNode): void } | null;
   dispatchEvent(event: Event): void;

@@ -20,6 +20,10 @@ import { waitInPage } from "./waiting.ts";
 const STILL_LOADING =
   "The page was still loading. If something is missing, wait for its text with web_act and take a new web_snapshot.";
 
+/** Long tables often hold only the rows in sight, so a snapshot lacks the others. */
+const PART_GOES_ON =
+  " A part of it, such as a long table or list, goes on and may have more rows than a snapshot shows: click in that part, then press PageDown.";
+
 const HOLDS_TEXT =
   "The member has typed in this page, and their text would be lost. Load the address with web_open, which takes another tab, or name the tab in tab_id to leave its page all the same.";
 
@@ -70,9 +74,11 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
     if (dy === 0) return { text: "Did not scroll: dy is 0." };
     const { value, thrown } = await tab.scroll(dy);
     if (thrown !== undefined) throw new Error(`The page could not be scrolled: ${thrown}`);
-    const { moved, top, end } = value as ReturnType<typeof scrollPage>;
-    if (!moved)
-      return { text: `Did not scroll: the page is at its ${dy && dy < 0 ? "top" : "end"}.` };
+    const { moved, top, end, partGoesOn } = value as ReturnType<typeof scrollPage>;
+    if (!moved) {
+      const at = dy && dy < 0 ? "top" : "end";
+      return { text: `Did not scroll: the page is at its ${at}.${partGoesOn ? PART_GOES_ON : ""}` };
+    }
     const direction = moved > 0 ? "down" : "up";
     return { text: `Scrolled ${Math.abs(moved)} px ${direction}, to ${top} of ${end} px.` };
   }
