@@ -41,7 +41,10 @@ const COMMON_STEPS = [
       member.configDirs.flatMap((folder) => [join(folder, "skills"), join(folder, "skill")]),
   }),
   step("instructions", async () => (await import("./steps/instructions.ts")).moveInstructions, {
-    sources: ({ member }) => [member.agentsFile],
+    sources: ({ member }) => [
+      member.agentsFile,
+      ...member.configDirs.flatMap((folder) => [join(folder, "commands"), join(folder, "command")]),
+    ],
   }),
   step("chats", async () => (await chats()).moveChats, {
     sources: ({ engine }) => engine.dbCandidates,

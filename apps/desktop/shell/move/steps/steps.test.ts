@@ -191,9 +191,9 @@ test("projects, records and variables come once, and the cleanup removes only th
   assert.deepEqual(data(), moved);
 });
 
-test("a skill comes whole or stays behind with its reason, and nothing is replaced", async (t) => {
+test("the member's own content comes whole or stays behind with its reason, and nothing is replaced", async (t) => {
   const { home, roots, old, start, reasonsOf } = await install(t);
-  const { skills, configDir, agentsFile } = old.member;
+  const { skills, commands, configDir, agentsFile } = old.member;
   for (const name of ["Deploy", "mine", "team/a", "../skill/deploy"])
     put(join(skills, name, "SKILL.md"), "old");
   put(join(skills, "Deploy/scripts/run.sh"), "run");
@@ -202,12 +202,17 @@ test("a skill comes whole or stays behind with its reason, and nothing is replac
   for (const name of ["home", "team/b", "Deploy/link"]) symlinkSync(home, join(skills, name));
   symlinkSync(join(home, "elsewhere"), join(configDir, "skill/linked"));
   put(agentsFile, "be brief");
+  for (const name of ["weekly.md", "mine.md", "kit/of-a-plugin.md"])
+    put(join(commands, name), "old");
+  put(join(roots.member.commands, "mine.md"), "new");
   put(join(roots.content.skills, "mine/SKILL.md"), "new");
   put(join(roots.content.skills, "Deploy.move-staging/half"), "of a run that was cut off");
 
   await start();
   assert.deepEqual(filesIn(roots.content.root), {
     "AGENTS.md": "be brief",
+    "commands/mine.md": "new",
+    "commands/weekly.md": "old",
     "skills/Deploy/SKILL.md": "old",
     "skills/Deploy/scripts/run.sh": "run",
     "skills/linked/SKILL.md": "linked",
@@ -257,6 +262,7 @@ test("the beta edition copies chats and setup, but no sign-in, task or share lin
   const copySource = resolveCopySource({ platform: "linux", env: {}, home, identityKey: "beta" });
   put(normal.desktop.workspacesFile, { workspaces: [{ id: "ws", path: "/garden" }] });
   put(join(normal.content.skills, "mine/SKILL.md"), "mine");
+  put(join(normal.member.commands, "weekly.md"), "mine");
   put(join(normal.agent.plugins, "context/tone.md"), "kind");
   putRecords(normal.server.runtimeDb, "/garden");
   putChats(normal.engine.db, [{ id: "any" }]);
@@ -268,7 +274,10 @@ test("the beta edition copies chats and setup, but no sign-in, task or share lin
     "any",
   ]);
   assert.deepEqual(select(roots.engine.harnessDb, "SELECT id FROM session"), ["harness"]);
-  assert.deepEqual(filesIn(roots.content.root), { "skills/mine/SKILL.md": "mine" });
+  assert.deepEqual(filesIn(roots.content.root), {
+    "commands/weekly.md": "mine",
+    "skills/mine/SKILL.md": "mine",
+  });
   assert.deepEqual(filesIn(roots.agent.plugins), { "context/tone.md": "kind" });
   const { runtimeDb } = roots.server;
   const rows = `SELECT path FROM workspace_artifacts UNION ALL SELECT path FROM published_artifacts
