@@ -20,7 +20,7 @@ const STATUSES = {
 } as const;
 
 const MISSED = {
-  app_closed: "The app was closed or the computer was asleep.",
+  app_closed: "The app was closed, the computer was asleep, or you were signed out.",
   previous_run_running: "The run before it was still going.",
 };
 
