@@ -4,7 +4,7 @@ import { existsSync } from "node:fs";
 import { readdir, readFile, truncate } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
-import { BRIDGE_GLOBAL, type DesktopBridge } from "@ombrelay/types/desktop/bridge";
+import { BRIDGE_GLOBAL } from "@ombrelay/types/desktop/bridge";
 import { waitFor } from "desktop-stand-in";
 import { freePort } from "../../apps/desktop/shell/sign-in/testing/free-port.ts";
 import { ROOT } from "../start/places.ts";
@@ -150,24 +150,20 @@ test("the agent's offer opens the interview on Yes only, and the report goes wit
 
 test("after a sign-out the next member chooses an organisation of their own, and gets no terminal of the former one", async () => {
   const { terminalId } = await app.callBridge<{ terminalId: string }>("terminal.create", {});
-  const ended = app.page.evaluate(
-    (name) =>
-      new Promise<{ terminalId: string }>((resolve) =>
-        (Reflect.get(globalThis, name) as DesktopBridge).terminal.onExit(resolve),
-      ),
-    BRIDGE_GLOBAL,
+  await app.page.evaluate(
+    `${BRIDGE_GLOBAL}.terminal.onExit(({ terminalId }) => (window.ended = terminalId)); 0`,
   );
   await app.openSettings("Account");
   await app.button("Sign out").click();
   await app.button("Sign in").waitFor();
   assert.ok(!existsSync(signInFile));
   // The member may come back to it.
-  assert.equal(await Promise.race([ended, "running"]), "running");
+  assert.equal(await app.page.evaluate("window.ended"), undefined);
   app.cloud.switchMember("member-2");
   await app.button("Sign in").click();
   await app.button("Use Bo Ek").click();
   await text("bo.ek@example.test").waitFor();
-  assert.partialDeepStrictEqual(await ended, { terminalId });
+  await app.page.waitForFunction(`window.ended === "${terminalId}"`);
 });
 
 test("a keyring that is away keeps the saved sign-in, and a cut-off file is discarded", async () => {
