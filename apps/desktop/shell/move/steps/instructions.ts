@@ -12,7 +12,8 @@ const TEXT_MAX_BYTES = MIB;
 export async function moveInstructions(context: MoveStepContext): Promise<MoveStepResult> {
   const { member } = context.old;
   const { agentsFile, commands } = context.roots.member;
-  await moveText(context, member.agentsFile, agentsFile);
+  const hasInstructions = "Your content already has instructions, not replaced";
+  await moveText(context, member.agentsFile, agentsFile, hasInstructions);
 
   const folders = member.configDirs.flatMap((folder) => [
     join(folder, "commands"),
@@ -33,13 +34,18 @@ export async function moveInstructions(context: MoveStepContext): Promise<MoveSt
   return { status: "partly done", note: `${counted(failures, "command")} could not be copied` };
 }
 
-async function moveText(context: MoveStepContext, source: string, target: string) {
+async function moveText(
+  context: MoveStepContext,
+  source: string,
+  target: string,
+  whenTaken = "already in Your content, not replaced",
+) {
   const found = await stat(source).catch(() => undefined);
   if (!found) return;
   if (!found.isFile() || found.size > TEXT_MAX_BYTES) {
     context.skipped(source, "not a regular file of a sensible size");
   } else if (await isTaken(target)) {
-    context.skipped(source, "already in Your content, not replaced");
+    context.skipped(source, whenTaken);
   } else if (context.mode === "first" && context.wasPlaced(target)) {
     // While another command fails, every start runs this step again.
     context.skipped(source, "deleted from Your content since it was moved, not brought back");

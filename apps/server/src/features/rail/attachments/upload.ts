@@ -134,11 +134,12 @@ function outcomeOf({ status, body }: Reply, ticket: Ticket): ToolResult {
   const done = status === 201 ? uploaded.safeParse(body).data : undefined;
   if (!done) {
     const { message } = fieldsOf(body);
+    const isRefused = status >= 400 && status < 500;
+    const answer = isRefused ? "refused" : "didn't confirm";
     const why =
       typeof message === "string" && message
         ? scrubAddress(message, ticket.upload.url)
-        : `The Microsoft 365 connection didn't confirm the file (${status}).`;
-    const isRefused = status >= 400 && status < 500;
+        : `The Microsoft 365 connection ${answer} the file (${status}).`;
     return refusal(`${why} ${isRefused ? "Nothing was attached." : MAY_BE_ATTACHED}`);
   }
   const outcome = {
