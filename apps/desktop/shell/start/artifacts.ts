@@ -60,7 +60,7 @@ export function wireArtifacts(launch: Launch, { system, windows, account, browse
   // Also when the sign-in ends by itself.
   account.onMemberLeft(() => {
     views.endSession().catch((error) => {
-      console.warn("[artifacts] clearing the views at sign-out failed:", messageOf(error));
+      console.warn("[vantor] closing published artifacts at sign-out failed:", messageOf(error));
     });
   });
   account.onOrganisationChanged(views.retryRefused);
