@@ -485,6 +485,15 @@ test("an agent whose pop-ups were files works on in the page that opened them, a
   const closed = new RegExp(`pop-up in .* has closed\\. This chat's current tab is ${tabId} again`);
   assert.match(String(panel.takeNotices(chat)), closed);
 
+  // One that closes while the agent is at work in another tab.
+  panel.inputForAgent(contents);
+  (createWindow as (options: object) => void)({ webContents: {} });
+  const formPage = views[0]!.webContents;
+  panel.useForAgent(formPage, chat);
+  views.at(-1)!.webContents.close();
+  await nextTurn();
+  assert.equal(panel.currentTabOf(chat), formPage);
+
   panel.turnEnded("chat");
   assert.deepEqual(
     ask("listTabs").map(({ id }) => id),

@@ -77,8 +77,11 @@ export function createSelection(needs: Needs) {
   function leadAgentBack(tab: BrowserTab, why: string) {
     const opener = store.byId(tab.openerId);
     if (!opener || !isAgentsTab(tab)) return;
-    store.markUsed(opener);
-    const line = `The pop-up in browser tab ${tab.tabId} ${why}. This chat's current tab is ${opener.tabId} again.`;
+    const latest = store.agentTabsOf(tab.chatId).findLast(({ usedBy }) => usedBy === tab.usedBy);
+    // The agent may have gone on to another tab by itself.
+    const current = latest && latest !== tab ? latest : opener;
+    store.markUsed(current);
+    const line = `The pop-up in browser tab ${tab.tabId} ${why}. This chat's current tab is ${current.tabId} again.`;
     needs.notices.tell(tab, `opened ${tab.tabId}`, line);
   }
 
