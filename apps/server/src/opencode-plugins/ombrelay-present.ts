@@ -7,12 +7,12 @@ import { type EngineHooks, idleChatOf, type PluginInput } from "./engine-hooks.t
 import { createCutReplies } from "./present/cut-replies.ts";
 import { createDocumentReads } from "./present/document-reads.ts";
 import { createPresentContext, type PresentFeature } from "./present/feature.ts";
-import { createFirstCopies } from "./present/first-copies.ts";
 import { createFolderSections } from "./present/folder-sections.ts";
 import { createFollowUps } from "./present/follow-ups.ts";
 import { createGoals } from "./present/goals.ts";
 import { createGuards } from "./present/guards.ts";
 import { createInboxOutputs } from "./present/inbox-outputs.ts";
+import { createKeptCopies } from "./present/kept-copies.ts";
 import { createLostConnectors } from "./present/lost-connectors.ts";
 import { createNewerFiles } from "./present/newer-files.ts";
 import { guardPlainText } from "./present/plain-text-guard.ts";
@@ -32,7 +32,7 @@ export async function ombrelayPresent(input: PluginInput) {
     // Before the next one, which would have the agent read a document again for nothing.
     { beforeCall: guardPlainText },
     createNewerFiles(context),
-    createFirstCopies(context),
+    createKeptCopies(context),
     createInboxOutputs(context),
     { afterCall, whenIdle },
     createCutReplies(),

@@ -14,8 +14,8 @@ import type { PluginTool, ToolContext } from "../engine-hooks.ts";
 import { callLocalServer } from "../loopback-call.ts";
 import { chatMessages } from "../present/chat-messages.ts";
 import type { PresentContext } from "../present/feature.ts";
-import { createFirstCopies } from "../present/first-copies.ts";
 import { createGuards, guardedPath } from "../present/guards.ts";
+import { createKeptCopies } from "../present/kept-copies.ts";
 import { type OwnFile, ownPath } from "../present/own-file.ts";
 
 const DESCRIPTION = `Prints an HTML file to a PDF, on A4 unless its CSS sets "@page { size }". Write the document as HTML first, in a small folder of its own with its images and style sheets.
@@ -37,7 +37,7 @@ const printOutcomeSchema = z.object({
 
 export function createPdfTool(context: PresentContext): PluginTool {
   const { directory, worktree, env, client } = context;
-  const keepFirstCopy = createFirstCopies(context).beforeCall!;
+  const keepCopy = createKeptCopies(context).beforeCall!;
 
   async function writablePath(path: string, { sessionID }: ToolContext) {
     const chat = { directory, worktree, sessionID: await context.chatOfCall(sessionID) };
@@ -92,7 +92,7 @@ export function createPdfTool(context: PresentContext): PluginTool {
     }
     // Once more, as the print took its time; and a file in an added folder is copied before it changes.
     const write = { tool: "write", sessionID: await context.chatOfCall(call.sessionID) };
-    await createGuards(context, [keepFirstCopy])(write, { args: { filePath: out } });
+    await createGuards(context, [keepCopy])(write, { args: { filePath: out } });
     try {
       await mkdir(dirname(out), { recursive: true });
       await replaceFile(out, bytes, { beforeChange: assertFree });

@@ -12,7 +12,7 @@ import { chatCopiesDir } from "../../core/added-folders/read-record.ts";
 import type { EngineClient } from "../engine-hooks.ts";
 import { ombrelayPresent } from "../ombrelay-present.ts";
 import { readChatReach } from "./chat-reach.ts";
-import { createFirstCopies, firstCopyPath } from "./first-copies.ts";
+import { createKeptCopies, keptCopyPath } from "./kept-copies.ts";
 import { attachmentsDirFor, inboxDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 import { fakeLocalServer } from "./testing/fake-server.ts";
 import { createMemberDisk } from "./testing/member-disk.ts";
@@ -53,7 +53,7 @@ async function beginStep(
 
 const added = join(disk.home, "Reports [old]");
 const copyOf = (file: string, chat = "one") =>
-  firstCopyPath(chatCopiesDir(disk.roots.agent.copies, chat), file);
+  keptCopyPath(chatCopiesDir(disk.roots.agent.copies, chat), file);
 const fromMac = join(disk.home, "Bücher").normalize("NFD");
 await disk.setChats({
   one: { folders: [added] },
@@ -174,7 +174,7 @@ test("what the member saves after a failed call, while the agent goes on, is cop
 
 test("the oldest copies go when all together are too large, but never one of the call's own", async () => {
   const reachOf = () => readChatReach("one", disk.env);
-  const { beforeCall, whenIdle } = createFirstCopies({ reachOf }, 25);
+  const { beforeCall, whenIdle } = createKeptCopies({ reachOf }, 25);
   const files = await Promise.all(
     ["1", "2", "3", "4"].map((name) => disk.put(`Reports [old]/large/${name}`, "ten bytes.")),
   );
@@ -221,8 +221,8 @@ test("a change is refused when its copy can't be kept", async () => {
 });
 
 test("on Windows a copy's path names the drive or the share", () => {
-  assert.equal(firstCopyPath("C:\\c", "D:\\a\\b.txt", "win32"), "C:\\c\\D\\a\\b.txt");
-  assert.equal(firstCopyPath("C:\\c", "\\\\host\\a\\b.txt", "win32"), "C:\\c\\host\\a\\b.txt");
+  assert.equal(keptCopyPath("C:\\c", "D:\\a\\b.txt", "win32"), "C:\\c\\D\\a\\b.txt");
+  assert.equal(keptCopyPath("C:\\c", "\\\\host\\a\\b.txt", "win32"), "C:\\c\\host\\a\\b.txt");
 });
 
 test("the agent's turns name its folders, and other requests are left alone", async () => {

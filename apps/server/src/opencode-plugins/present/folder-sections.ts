@@ -7,7 +7,7 @@ import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import { readProjectFolders } from "../../core/added-folders/read-record.ts";
 import { servesChatsWithoutProject } from "./chat-reach.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
-import { firstCopyPath } from "./first-copies.ts";
+import { keptCopyPath } from "./kept-copies.ts";
 
 export function createFolderSections({ directory, env, reachOf }: PresentContext): PresentFeature {
   async function projectFolders(): Promise<PromptSections> {
@@ -22,7 +22,7 @@ export function createFolderSections({ directory, env, reachOf }: PresentContext
     );
     const lines = (await Promise.all(onDisk)).map((folder) =>
       copies
-        ? `${quoted(folder)} (the copy of a changed file has the same relative path in ${quoted(firstCopyPath(copies, folder))})`
+        ? `${quoted(folder)} (the copy of a changed file has the same relative path in ${quoted(keptCopyPath(copies, folder))})`
         : quoted(folder),
     );
     return { addedFolders: listing("added-folders", lines) };

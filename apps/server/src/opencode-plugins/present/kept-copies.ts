@@ -16,7 +16,7 @@ import { callKey, judgePlaces, WRITE_TOOLS } from "./tool-calls.ts";
 import { hasWildcards, matchesName, wildcardsOf } from "./wildcards.ts";
 
 /** Where the copy of a file lies: at its full path below the copies folder, a drive as its letter. */
-export function firstCopyPath(
+export function keptCopyPath(
   copies: string,
   original: string,
   platform: NodeJS.Platform = process.platform,
@@ -28,7 +28,7 @@ export function firstCopyPath(
 /** For the copies of all chats together. The least recently used go first. */
 const MOST_BYTES = 5 * 1024 ** 3;
 
-export function createFirstCopies(
+export function createKeptCopies(
   { reachOf }: Pick<PresentContext, "reachOf">,
   mostBytes = MOST_BYTES,
 ): PresentFeature {
@@ -104,7 +104,7 @@ export function createFirstCopies(
       try {
         await judgePlaces(call, [...written, ...matched], async (file) => {
           if (kept.has(file) || !(await isInsideAny(added, file))) return;
-          const copy = firstCopyPath(copies, file);
+          const copy = keptCopyPath(copies, file);
           try {
             if (await copying.run(() => keepCopy(file, copy, isInUse(file)))) isGrown = true;
           } catch (error) {
