@@ -39,14 +39,14 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
       // First: it may take so long that the element has moved or its page is left, and longer than
       // a page has for opening its pop-up.
       await drawFrame(tab);
-      const found = await findClickPoint(tab, node, element);
-      if (typeof found === "string") throw new Error(`Did not click ${named}: ${found}.`);
-      const point = found && (await inSession(tab, node, found));
+      const inFrame = await findClickPoint(tab, node, element);
+      if (typeof inFrame === "string") throw new Error(`Did not click ${named}: ${inFrame}.`);
+      const inSession = inFrame && (await toSession(tab, node, inFrame));
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
       acting(`Clicked ${named}`);
-      await (found && point
-        ? clickAt(tab, point, sessionId, element, found)
+      await (inFrame && inSession
+        ? clickAt(tab, sessionId, element, { inFrame, inSession })
         : element.inPage(inThePage.clickByScript));
       return `Clicked ${named}`;
     });
@@ -162,17 +162,19 @@ async function selectAllByKeys(tab: DrivenTab) {
 
 type PageElement = Awaited<ReturnType<DrivenTab["objectOf"]>>;
 
-/** Looks outwards too: something of the page around a frame may cover the place in it. */
+/**
+ * The point of the element to click, in the coordinates of its own frame, or why a click would miss it.
+ * Looks outwards too: something of the page around a frame may cover the point in it.
+ */
 async function findClickPoint(tab: DrivenTab, { holder }: AddressedNode, element: PageElement) {
   async function look() {
-    const found = await element.inPage(inThePage.findClickPoint);
-    let place = found;
-    for (let frame = holder; frame && place; frame = frame.holder) {
-      if (typeof place === "string") break;
+    const inFrame = await element.inPage(inThePage.findClickPoint);
+    let found = inFrame;
+    for (let frame = holder; frame && found && typeof found !== "string"; frame = frame.holder) {
       const around = await tab.objectOf(frame as AddressedNode);
-      place = await around.inPage(inThePage.findClickPoint, place);
+      found = await around.inPage(inThePage.findClickPoint, found);
     }
-    return typeof place === "string" ? place : found;
+    return typeof found === "string" ? found : inFrame;
   }
   const found = await look();
   if (!holder || typeof found !== "string") return found;
@@ -183,13 +185,13 @@ async function findClickPoint(tab: DrivenTab, { holder }: AddressedNode, element
   return look();
 }
 
-/** The place in the coordinates that the node's session takes; none without a box. */
-async function inSession(tab: DrivenTab, node: AddressedNode, place: Point) {
+/** A point of the node's frame in the coordinates that its session takes; none without a box. */
+async function toSession(tab: DrivenTab, node: AddressedNode, inFrame: Point) {
   const { backendNodeId, sessionId, holder } = node;
   // A frame's own session takes that frame's coordinates, which are never scaled.
   const scale = sessionId ? 1 : tab.scale();
   if (!holder || holder.sessionId !== sessionId) {
-    return { x: place.x * scale, y: place.y * scale };
+    return { x: inFrame.x * scale, y: inFrame.y * scale };
   }
   const { quads } = await tab
     .send("DOM.getContentQuads", { backendNodeId }, sessionId)
@@ -201,13 +203,12 @@ async function inSession(tab: DrivenTab, node: AddressedNode, place: Point) {
   return { x: mean(0) * scale, y: mean(1) * scale };
 }
 
-/** `place` is the point as the element's own frame sees it. */
+/** Takes the one point in the coordinates of the element's frame and of its session. */
 async function clickAt(
   tab: DrivenTab,
-  point: Point,
   sessionId: string | undefined,
   element: PageElement,
-  place: Point,
+  { inFrame, inSession }: Record<"inFrame" | "inSession", Point>,
 ) {
   const send = (type: "mousePressed" | "mouseReleased", at: Point) => {
     const event = { type, ...at, button: "left", clickCount: 1 } as const;
@@ -216,17 +217,17 @@ async function clickAt(
   const bounds = () => element.inPage(inThePage.boundsOf).catch(() => null);
 
   const before = await bounds();
-  const pressed = send("mousePressed", point);
+  const pressed = send("mousePressed", inSession);
   async function release() {
     // Held as by a finger: many pages listen for the release only a moment after the press.
     const held = pauseInFrame(tab, sessionId, HOLD_LIMIT_MS).then(bounds);
     const now = await firstOf(held, { ms: HOLD_LIMIT_MS });
     // The press took the focus from a field, whose warning may have come or gone above the element. One
     // that only grew may have opened a list, of which the release must choose nothing.
-    const hasLeft = before && now && !holdsPoint(now, place);
+    const hasLeft = before && now && !holdsPoint(now, inFrame);
     const scale = sessionId ? 1 : tab.scale();
     const moved = (axis: "x" | "y") => (hasLeft ? (now[axis] - before[axis]) * scale : 0);
-    await send("mouseReleased", { x: point.x + moved("x"), y: point.y + moved("y") });
+    await send("mouseReleased", { x: inSession.x + moved("x"), y: inSession.y + moved("y") });
   }
   await Promise.all([pressed, release()]);
 }

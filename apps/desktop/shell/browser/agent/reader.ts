@@ -5,7 +5,7 @@ import type { Protocol } from "devtools-protocol";
 import type { SessionId, TabChannel } from "./channel.ts";
 import { cutSnapshot, pageContent, SNAPSHOT_CHARS } from "./cut-snapshot.ts";
 import { type AXNode, type Frame, outlineOf, type UidRecord } from "./outline.ts";
-import { readLargePage as inThePage, scrollPage } from "./page-functions.ts";
+import * as inThePage from "./page-functions.ts";
 import type { PageNode } from "./page-types.ts";
 import { pageWords, withoutLayoutMarks } from "./page-words.ts";
 import { viewOf } from "./view.ts";
@@ -106,15 +106,15 @@ export function createReader(tab: TabChannel) {
     const inner = await frameInMiddle(scope).catch(() => undefined);
     const scrolled = inner && (await scroll(dy, inner));
     const { moved } = fieldsOf(scrolled?.value);
-    return scrolled && moved ? scrolled : evaluate(`(${scrollPage})(${dy ?? ""})`, scope);
+    return scrolled && moved ? scrolled : evaluate(`(${inThePage.scrollPage})(${dy ?? ""})`, scope);
   }
 
   /** Chromium would take so long over the outline of such a page that the tab is lost to the agent. */
   async function readLargePage(): Promise<string | undefined> {
-    const values = [scrollPage, MOST_ELEMENTS, SNAPSHOT_CHARS];
-    const { value } = await evaluate(`(${inThePage})(${values.join()})`);
+    const values = [inThePage.scrollPage, MOST_ELEMENTS, SNAPSHOT_CHARS];
+    const { value } = await evaluate(`(${inThePage.readLargePage})(${values.join()})`);
     if (!value) return;
-    const { text, dy } = value as NonNullable<ReturnType<typeof inThePage>>;
+    const { text, dy } = value as NonNullable<ReturnType<typeof inThePage.readLargePage>>;
     const advice = dy
       ? ` To read on, scroll with web_act by dy ${dy} and take a new web_snapshot.`
       : "";
