@@ -78,7 +78,7 @@ for (const { what, body, pages, estimated } of [
   },
   {
     what: "a raised number, a fraction and a symbol keep their meaning, and a reading isn't repeated",
-    body: `<w:p><w:r><w:t>10</w:t></w:r><w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>-6</w:t></w:r><w:r><w:t> m</w:t></w:r><m:f><m:num><m:t>1</m:t></m:num><m:den><m:t>2</m:t></m:den></m:f><w:rt><w:t>said</w:t></w:rt><w:sym w:font="Symbol" w:char="F0A3"/><w:t>\uf0fe</w:t></w:p>`,
+    body: `<w:p><w:r><w:t>10</w:t></w:r><w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>-6</w:t></w:r><w:r><w:t> m</w:t></w:r><m:oMath><m:f><m:num><m:t>1</m:t></m:num><m:den><m:t>2</m:t></m:den></m:f></m:oMath><w:rt><w:t>said</w:t></w:rt><w:sym w:font="Symbol" w:char="F0A3"/><w:t>\uf0fe</w:t></w:p>`,
     pages: ["10⁻⁶ m(1)/(2)≤☑"],
     estimated: true,
   },

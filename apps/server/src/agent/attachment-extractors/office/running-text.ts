@@ -1,5 +1,6 @@
 // What the Word and PowerPoint readers share: the scan of running text, its limit and its errors.
 import { raisedNumber, symbolOf, withSymbols } from "./characters.ts";
+import { formulaText } from "./formulas.ts";
 import { decodeXmlEntities, upToLastTag } from "./xml.ts";
 
 export const NO_TEXT_PARTS = "No supported Office XML text entries were found.";
@@ -31,19 +32,15 @@ const RAISED = /\bval="superscript"|\bbaseline="[1-9]/;
 const STRUCK = /\bstrike="(?:sng|dbl)Strike"/;
 const SWITCHED_OFF = /\bval="(?:0|false)"/;
 
-/** What keeps a formula's numbers apart, as in "(1)/(2)" and "10^(6)". */
-const FORMULA_SIGNS = new Map(
-  Object.entries({ num: "(", "/num": ")/", den: "(", "/den": ")", sup: "^(", "/sup": ")" }),
-);
-
 /** The text and the layout tags of a part, in document order and in one pass. */
 export function* scanRunningText(xml: string): Generator<TextEvent> {
   const tagged = upToLastTag(xml);
   const tags =
-    /<(\/?)(?:\w+:)?(t|p|r|rPr|vertAlign|d?strike|vanish|br|cr|p?tab|sym|pic|imagedata|tr|tc|fld|num|den|sup|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|[rp]PrChange|Fallback|rt)\b(?!:)([^>]*)>/g;
+    /<(\/?)(?:\w+:)?(t|p|r|rPr|vertAlign|d?strike|vanish|br|cr|p?tab|sym|pic|imagedata|tr|tc|fld|oMath|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|[rp]PrChange|Fallback|rt)\b(?!:)([^>]*)>/g;
   // Matched apart from its start tag, so that an unclosed element does not undo that tag's match.
   const content = /([^<]*)<\/(?:\w+:)?t>/y;
   let skipped = 0;
+  let formulaEnd = 0;
   let isRaised = false;
   let isStruck = false;
   let isHidden = false;
@@ -55,6 +52,7 @@ export function* scanRunningText(xml: string): Generator<TextEvent> {
     return mark;
   };
   for (const found of tagged.matchAll(tags)) {
+    if (found.index < formulaEnd) continue;
     const [whole, slash, name, attributes = ""] = found;
     const tag = `${slash}${name}`;
     if (SKIPPED.test(tag) && !attributes.endsWith("/")) {
@@ -73,8 +71,12 @@ export function* scanRunningText(xml: string): Generator<TextEvent> {
       isHidden = !SWITCHED_OFF.test(attributes);
     } else if (name === "sym") {
       yield { text: symbolIn(attributes) };
-    } else if (FORMULA_SIGNS.has(tag)) {
-      yield { text: FORMULA_SIGNS.get(tag)! };
+    } else if (name === "oMath") {
+      if (slash || attributes.endsWith("/")) continue;
+      const start = found.index + whole.length;
+      const end = tagged.indexOf(":oMath>", start);
+      formulaEnd = end < 0 ? tagged.length : end;
+      yield { text: formulaText(tagged.slice(start, formulaEnd)) };
     } else if (name !== "t") {
       if (name === "p" && isMarked) yield { text: strikeMark(false) };
       yield { tag, attributes };
