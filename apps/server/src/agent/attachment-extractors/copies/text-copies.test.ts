@@ -28,6 +28,9 @@ function copy(kind: CopyKind, bytes: Buffer, directory: string, filename = "file
     : copies.ensureTextCopy({ ...source, kind });
 }
 
+const LIBRARY_STAMP =
+  "This content downloaded from 192.0.2.99 on Mon, 14 Feb 2022 10:20:30 UTC. All use subject to https://library.example/about/terms";
+
 for (const { kind, bytes, pages, estimated = false, text } of [
   {
     kind: "docx",
@@ -71,11 +74,18 @@ with one month's notice in writing.
 Åsa & Jörg rent the plot behind the old mill from March to October.
 Rent: 120 € a year¹
 1 Water included.
+(Little text: pictures and scanned images are not read here.)
 
 [page 2]
 Either side may end the lease
 with one month's notice in writing.
 (Little text: pictures and scanned images are not read here.)`,
+  },
+  {
+    kind: "pdf",
+    bytes: makePdf([LIBRARY_STAMP]),
+    pages: 1,
+    text: `a PDF.\nPages: 1\n${STRUCK}\n${NOTICE}\n\n[page 1]\n${LIBRARY_STAMP}\n(Little text: pictures and scanned images are not read here.)`,
   },
   {
     kind: "pdf",

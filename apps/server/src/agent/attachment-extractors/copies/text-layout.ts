@@ -17,9 +17,12 @@ const UNCHECKED = "Whether a signature is valid, and covers the whole file, is n
 const UNKNOWN_CHARACTERS =
   "\ufffd stands for a character that the PDF doesn't tell. Others beside it may be wrong or missing, too.";
 const NO_PAGE_TEXT = "(No text: the page is empty, or a scanned image, which is not read here.)";
-/** A court or an archive stamps scans, as in "Case 12/26, filed on 14 November 2026, page 21 of 23". */
+/**
+ * Courts and archives stamp scans, as in "Case 12/26, filed on 14 November 2026, page 21 of 23". A library's stamp
+ * says who downloaded the page, when, and under which terms.
+ */
 const LITTLE_PAGE_TEXT = "(Little text: pictures and scanned images are not read here.)";
-const MAX_STAMP_CHARS = 100;
+const MAX_STAMP_CHARS = 200;
 
 /** Raise it when a change to a reader alters what a copy says: older copies are then made again. */
 const READER_LINE = "Reader: 12";
