@@ -19,6 +19,26 @@ const DIVIDED_WORD =
 const ARABIC_FORM = /[\ufb50-\ufdff\ufe70-\ufefc]/g;
 /** Digits in the old style and small capitals, which some fonts keep at the code of the usual one and F700. */
 const OLD_STYLE = /[\uf721-\uf77a]/g;
+/**
+ * As in "M¨uller", "Garc´ıa" and "Universit`a": many TeX documents draw an accent and its letter one after the other.
+ * "it´s" and a quotation's "`a" are none of these.
+ */
+const DRAWN_ACCENT = /([¨ˆˇ˘˝˚]|´(?=[aceinouyzı])|(?<=\p{L})[`˜](?=[aeinouı]))(\p{L})/giu;
+const ACCENTS = new Map(
+  Object.entries({
+    "¨": "\u0308",
+    ˆ: "\u0302",
+    ˇ: "\u030c",
+    "˘": "\u0306",
+    "˝": "\u030b",
+    "˚": "\u030a",
+    "´": "\u0301",
+    "`": "\u0300",
+    "˜": "\u0303",
+  }),
+);
+/** Where such letters stand whole, a lone accent is something else. */
+const ACCENTED_LETTER = /[äöüáéíóúàèêëçñ]/i;
 /** What the library gives for a glyph whose character the PDF doesn't tell. A file with a NUL isn't read as text. */
 const NO_CHARACTER = /[\0-\x08\x0e-\x1f\x7f-\x9f]/g;
 
@@ -46,11 +66,21 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     else shown.at(-1)!.push(piece);
   }
   const marked = withRemarks(withWholeRows(shown), annotations, page.rotate);
-  return withSymbols(lineTexts(marked).filter(Boolean).join("\n"))
+  return withWholeLetters(withSymbols(lineTexts(marked).filter(Boolean).join("\n")))
     .replace(ARABIC_FORM, (form) => form.normalize("NFKC"))
     .replace(OLD_STYLE, (form) => String.fromCharCode(form.charCodeAt(0) - 0xf700))
     .replace(DIVIDED_WORD, "$1$2")
     .replace(NO_CHARACTER, "\ufffd");
+}
+
+function withWholeLetters(text: string): string {
+  if (ACCENTED_LETTER.test(text)) return text;
+  return text
+    .replace(/c¸/gi, ([letter]) => (letter === "c" ? "ç" : "Ç"))
+    .replace(DRAWN_ACCENT, (drawn, accent: string, letter: string) => {
+      const whole = `${letter === "ı" ? "i" : letter}${ACCENTS.get(accent)}`.normalize("NFC");
+      return whole.length === 1 ? whole : drawn;
+    });
 }
 
 /**

@@ -122,6 +122,11 @@ for (const [what, content, text] of [
     "Total) Tj 26 1.5 Td /F1 6 Tf (120",
     "Total 120",
   ],
+  [
+    "an accent that is drawn before its letter belongs to it, while an apostrophe stays",
+    "M\\310uller, Garc\\302\\365a, Universit\\301a, Franc\\313ois: it\\302s",
+    "Müller, García, Università, François: it´s",
+  ],
 ] as const) {
   test(`a page reads as on paper: ${what}`, async () => {
     const extraction = await createPdfReader().extractPdfText(makePdf([content]));
