@@ -84,8 +84,13 @@ export const orgControlDenies = (values: OrgControlValues): Record<string, "deny
 export const orgControlOffServers = (values: OrgControlValues): string[] =>
   switchedOff(values).flatMap(({ disablesMcpServer }) => disablesMcpServer ?? []);
 
-export function orgControlsPromptLine(values: OrgControlValues): string | undefined {
+/** `mayPublish` is false when the organisation's publish policy forbids it, which is no control. */
+export function orgControlsPromptLine(
+  values: OrgControlValues,
+  mayPublish = true,
+): string | undefined {
   const titles = switchedOff(values).map(({ title }) => title);
+  if (!mayPublish) titles.push("Publishing pages");
   if (titles.length === 0) return undefined;
   return `Your organization's administrator has switched off: ${titles.join(", ")}. The administrator decides this, so say so if the user asks for it.`;
 }

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { basename } from "node:path";
 import { test } from "node:test";
 import { replyLanguageInstruction } from "../../agent/prompts/compose.ts";
+import type { RuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { BRIVANE_PROVIDER_NPM, BRIVANE_PROVIDER_OPTIONS } from "../../core/state/model-provider.ts";
 import { enginePluginFiles } from "./plugin-files.ts";
 import {
@@ -67,6 +68,10 @@ test("the agent is told the member's language and what the administrator switche
     promptOf({}, { orgControls: { allowBrowser: false } }),
     /\n\n.*switched off: Browser/,
   );
+  const forbidden: RuntimeOpencodeConfig = { permission: { publish: "deny" } };
+  assert.match(promptOf(forbidden), /switched off: Publishing pages\./);
+  // Without artifacts there is nothing that an administrator could allow.
+  assert.equal(promptOf(forbidden, { artifactsOffered: false }), promptOf({}));
 });
 
 test("the member's own programs get their environment and never the engine's", () => {

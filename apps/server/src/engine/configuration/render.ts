@@ -59,9 +59,12 @@ export function buildOmbrelayRuntimeConfigObjectFromSnapshot(
   const switchedOff = BUILT_IN_PROVIDERS.filter((id) => !Object.hasOwn(provider, id));
   const mcp = runtimeMcpMap(record);
   const shell = shellSandboxWrapperPath();
+  const isPublishingForbidden = artifactsOffered && record.permission?.publish === "deny";
   return {
     default_agent: record.default_agent ?? "ombrelay",
-    agent: agentsWith(promptFor(locale, orgControls)),
+    agent: agentsWith(
+      promptFor(locale, orgControlsPromptLine(orgControls, !isPublishingForbidden)),
+    ),
     plugin: [...enginePluginFiles(), ...runtimePluginList(record)],
     // Written even when empty: an organisation that published no model offers none.
     enabled_providers: Object.keys(provider).sort(),
@@ -117,13 +120,12 @@ const isOffered = (mcp: Record<string, unknown>, name: string) =>
   Object.hasOwn(mcp, name) && fieldsOf(mcp[name]).enabled !== false;
 
 /** The core section comes first: the engine's plugins recognise the agent's own requests by it. */
-function promptFor(locale: string | undefined, orgControls: OrgControlValues): string {
+function promptFor(locale: string | undefined, switchedOff: string | undefined): string {
   const sections = {
     core: PROMPT_SECTIONS.core,
     replyLanguage: PROMPT_SECTIONS["reply-language"],
   };
   const paragraphs = composeOmbrelaySystemPrompt({ sections, locale }).map(({ body }) => body);
-  const switchedOff = orgControlsPromptLine(orgControls);
   if (switchedOff) paragraphs.push(switchedOff);
   return paragraphs.join("\n\n");
 }
