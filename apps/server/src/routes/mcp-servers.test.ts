@@ -71,6 +71,14 @@ test("every project of the engine hears of a server, and one that is switched of
   // The project in the path is also handed the entry.
   assert.deepEqual(await reached("POST mcp/notes/enabled", { enabled: false }), [3, "updated"]);
   assert.deepEqual(await reached("DELETE mcp/notes"), [2, "removed"]);
+
+  // Another computer's engine is only told of what it got from here.
+  await ask("POST /workspace/rem_far/mcp", {
+    as: "window",
+    body: { name: "notes", config: notes },
+  });
+  engine.asked.splice(0);
+  assert.deepEqual(await reached("DELETE mcp/notes"), [3, "removed"]);
 });
 
 test("a server that is saved as it was listed keeps its secrets", async (t) => {

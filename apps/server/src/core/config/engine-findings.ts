@@ -50,7 +50,10 @@ export type WorkspaceEvidence = {
   answered?: Promise<unknown>;
   /** By the server's name. */
   registrations: Map<string, EngineMcpRegistrationRecord>;
-  /** The digest of the sign-in that a server had when it was last handed over, by its name. */
+  /**
+   * Every server that was handed over, by its name, with the digest of the sign-in that it had then.
+   * Unlike `registrations` it's kept for engines that the server didn't start, too.
+   */
   signIns: Map<string, string | undefined>;
   /** The timer of the retry for the workspace's failed servers. */
   deferredSync?: NodeJS.Timeout;

@@ -16,8 +16,8 @@ export async function stopMcpServerEverywhere(config: ServerConfig, name: string
   const mayRunIt = config.workspaces.filter((workspace) => {
     if (workspace.missing || !config.engineInstances.has(workspace)) return false;
     // Another computer's engine has only what was handed to it from here.
-    const { registrations } = engineMcpEvidence(config, undefined, workspace) ?? {};
-    return isProject(workspace) || registrations?.has(name);
+    const handedOver = engineMcpEvidence(config, undefined, workspace)?.signIns;
+    return isProject(workspace) || handedOver?.has(name);
   });
   const stopped = mayRunIt.map((workspace) => {
     deleteEngineMcpRegistration(config, undefined, workspace, name);
