@@ -93,6 +93,7 @@ for (const [name, tool, args] of [
     "bash",
     { command: "magick *.webp -set filename:f %t '%[filename:f].webp'", workdir: added },
   ],
+  ["007.HEIC", "bash", { command: "magick *.heic -resize 50% %03d.HEIC", workdir: added }],
   ["o.gif", "bash", { command: "magick mogrify -format gif *.bmp", workdir: added }],
   ["p.nef", "bash", { command: "exiftool '-gps*=' -overwrite_original p.nef", workdir: added }],
   ["d.xlsx", "bash", { command: "python3 - <<'EOF'\nbook.save('d.xlsx')\nEOF", workdir: added }],
@@ -120,6 +121,8 @@ test("no copy is made of photos that a command only reads, packs or shrinks into
     "mogrify -path web -resize 50% *.jpeg",
     'for f in *.jpeg; do magick "$f" -resize 50% "web/$f"; done',
     "magick montage *.jpeg -tile 5x sheet.pdf",
+    "ffmpeg -i film.mp4 %d.jpeg",
+    "magick book.pdf %d.jpeg",
     `for f in *.tif; do magick "$f" "\${f%.tif}.jpeg"; done`, // it only writes over scan.jpeg
   ]) {
     const args = { command, workdir: added };

@@ -131,11 +131,10 @@ const CONVERTERS = new Map([
   ["unzip", "-d"],
 ]);
 
-/**
- * What ImageMagick puts a source's name for, as in "%[filename:f].jpg". A number, as in "%03d.png", mostly
- * names the pages or frames that the agent made before, of which copies could take gigabytes.
- */
-const SOURCE_NAME = /%\[[^\]]*\]/g;
+/** What converters put a source's name or a number for, as in "%[filename:f].jpg" and "%03d.png". */
+const FILLED_IN = { name: /%\[[^\]]*\]/g, number: /%\d*d/g };
+
+const formatOf = (word = "") => /\.\w+$/.exec(word)?.[0].toLowerCase();
 
 /** Programs that name what they write after each source, and the options for its format and folder. */
 const NAMED_AFTER_SOURCE = new Map([
@@ -211,7 +210,13 @@ export function writtenBy(call: Call): string[] {
       ? -1
       : args.findIndex((word, at) => at !== target && isSource(word, args[at - 1]));
     const others = args.filter((_, at) => at !== source && args[at - 1] !== "-i");
-    return others.map((word) => word.replace(SOURCE_NAME, "*"));
+    const format = formatOf(args[source]);
+    return others.map((word) => {
+      const target = word.replace(FILLED_IN.name, "*");
+      // Photos may be written back over numbered ones. Files of another format are mostly the pages or
+      // frames that the agent made before, of which copies could take gigabytes.
+      return format && formatOf(word) === format ? target.replace(FILLED_IN.number, "*") : target;
+    });
   }
   if (!COPIERS.has(program)) {
     return args.filter(
