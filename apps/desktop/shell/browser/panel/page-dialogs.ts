@@ -28,8 +28,9 @@ export function takeOverDialogs(tab: BrowserTab, page: WebContents) {
   events.on(RUN_DIALOG, (request: Request, reply: Reply) => {
     function showToMember(messageText: string) {
       const onAnswer: Reply = (accept, text) => {
-        // A click in the page's own dialog. The one that opened it may be long past.
-        if (accept) noteClickOrKey(tab);
+        // The click that opened the dialog may be long past. An alert has no other answer than OK, and any
+        // page can show one unasked.
+        if (accept && request.dialogType === "confirm") noteClickOrKey(tab);
         reply(accept, text);
       };
       for (const handle of usualHandling) handle.call(page, { ...request, messageText }, onAnswer);

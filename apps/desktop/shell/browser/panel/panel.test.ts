@@ -437,7 +437,7 @@ test("after a pop-up has closed itself, or was a file, the member is back on the
   assert.equal(ask("listTabs").length, 3);
 });
 
-test("a page may open a window once the member has pressed OK in its dialog", async (t) => {
+test("a page may open a window once the member has said yes to its question, but not for an alert", async (t) => {
   const { membersTab, views } = await fakePanel(t);
   membersTab();
   const { webContents, page } = views[0]!;
@@ -445,8 +445,10 @@ test("a page may open a window once the member has pressed OK in its dialog", as
   assert.equal(openWindow(), "deny");
   const events: EventEmitter = webContents;
   const reply = t.mock.fn();
+  events.emit("-run-dialog", { dialogType: "alert", messageText: "Welcome" }, reply);
+  assert.equal(openWindow(), "deny");
   events.emit("-run-dialog", { dialogType: "confirm", messageText: "Print it?" }, reply);
-  assert.deepEqual(reply.mock.calls[0]?.arguments, [true, ""]);
+  assert.deepEqual(reply.mock.calls[1]?.arguments, [true, ""]);
   assert.equal(openWindow(), "allow");
 });
 
