@@ -20,9 +20,12 @@ import { waitInPage } from "./waiting.ts";
 const STILL_LOADING =
   "The page was still loading. If something is missing, wait for its text with web_act and take a new web_snapshot.";
 
-/** Long tables often hold only the rows in sight, so a snapshot lacks the others. */
+/**
+ * Long tables often hold only the rows in sight, so a snapshot lacks the others. The part may also be a
+ * menu beside the text, of which the snapshot lacks nothing and a click would leave the page.
+ */
 const PART_GOES_ON =
-  " A part of it, such as a long table or list, goes on and may have more rows than a snapshot shows: click in that part, then press PageDown.";
+  " A part of it goes on. If the snapshot lacks rows of a table or list, click in that, then press PageDown.";
 
 const HOLDS_TEXT =
   "The member has typed in this page, and their text would be lost. Load the address with web_open, which takes another tab, or name the tab in tab_id to leave its page all the same.";
