@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readdir, symlink } from "node:fs/promises";
+import { readdir, rename, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { listArtifacts, recordArtifact } from "../core/state/workspace-artifacts.ts";
@@ -54,6 +54,25 @@ test("a file with a decomposed name, as from a Mac, is opened and saved by its l
   await write("POST files/content", { path, content: "new" });
   assert.equal(await textOf(onDisk), "new");
   assert.deepEqual(await readdir(site), ["Verträge".normalize("NFD")]);
+});
+
+test("a file whose name begins with a blank is previewed and renamed as itself", async (t) => {
+  const files = { " Plan.md": "first", "Plan.md": "the other", "New.md": "" };
+  const { ask, read, write, site } = await runFileServer(t, files);
+  const targets = [" Plan.md", join(site, " Plan.md"), " New.md"].map((value) => ({ value }));
+  const resolved = (await write("POST artifacts/resolve", { targets })).body["items"] as Items;
+  assert.deepEqual(
+    resolved.map(({ value }) => value),
+    [" Plan.md", "New.md"],
+  );
+
+  for (const path of [" Plan.md", "Plan.md"]) {
+    await ask("POST /artifacts/presented", { body: { directory: site, path } });
+  }
+  await rename(join(site, " Plan.md"), join(site, " Old.md"));
+  await write("POST artifacts/rename", { from: " Plan.md", to: " Old.md" });
+  const items = (await read("GET artifacts")).body["items"] as Items;
+  assert.deepEqual(items.map(({ path }) => path).toSorted(), [" Old.md", "Plan.md"]);
 });
 
 test("a chat's targets resolve into preview items, and bad ones are skipped", async (t) => {

@@ -8,11 +8,7 @@ import { jsonResponse } from "../core/http/errors.ts";
 import { followRename } from "../core/state/published-artifacts.ts";
 import { recordArtifact, renameArtifact } from "../core/state/workspace-artifacts.ts";
 import { listPresented, projectInFolder } from "../features/files/presented.ts";
-import {
-  asText,
-  normalizeWorkspaceRelativePath,
-  pathNamedIn,
-} from "../features/files/relative-path.ts";
+import { asText, normalizeListedPath, pathNamedIn } from "../features/files/relative-path.ts";
 import { resolveTargets } from "../features/files/targets.ts";
 import type { WorkspaceOf } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
@@ -44,8 +40,8 @@ export const createPresentedFileRoutes = ({ config, workspaceOf }: Needs): Route
   "POST /workspace/:id/artifacts/rename": plainWrite(async (context) => {
     const workspace = await workspaceOf(context);
     const body = await context.readBody();
-    const from = normalizeWorkspaceRelativePath(body["from"]);
-    const to = normalizeWorkspaceRelativePath(body["to"]);
+    const from = normalizeListedPath(asText(body["from"]));
+    const to = await pathNamedIn(workspace.path, body["to"]);
     await renameArtifact(config, workspace.id, from, to);
     await followRename(config, join(workspace.path, from), join(workspace.path, to));
     return { ok: true };

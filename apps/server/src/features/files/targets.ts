@@ -7,7 +7,7 @@ import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { isInsideFolder, resolveRealChildPath } from "../../core/real-paths/real-paths.ts";
 import { entryKindOf } from "./file-state.ts";
 import { artifactPreviewForPath, contentTypeForPath } from "./file-types.ts";
-import { normalizeWorkspaceRelativePath } from "./relative-path.ts";
+import { pathNamedIn } from "./relative-path.ts";
 
 const MAX_TARGETS = 80;
 const LINK_SCHEMES = ["http:", "https:", "ws:", "wss:"];
@@ -25,8 +25,8 @@ export async function resolveTargets(root: string, targets: unknown) {
 }
 
 async function itemFor(root: string, target: Record<string, unknown>) {
-  const value = nonBlank(target["value"]);
-  if (!value) return undefined;
+  const value = textOf(target["value"]);
+  if (!value?.trim()) return undefined;
   const item =
     target["kind"] === "url" ? linkItem(value, target["name"]) : await fileItem(root, value);
   const confidence = Number.isFinite(target["confidence"]) ? Number(target["confidence"]) : 0;
@@ -42,7 +42,7 @@ function linkItem(address: string, name: unknown) {
 }
 
 async function fileItem(root: string, named: string) {
-  const value = pathInWorkspace(root, named);
+  const value = await pathInWorkspace(root, named);
   if (!value) return undefined;
   // A link that leads out of the workspace counts as nothing there.
   const entry = await resolveRealChildPath(root, value)
@@ -60,11 +60,9 @@ async function fileItem(root: string, named: string) {
   };
 }
 
-function pathInWorkspace(root: string, named: string): string | undefined {
-  if (isAbsolute(named) && !isInsideFolder(root, named)) return undefined;
-  try {
-    return normalizeWorkspaceRelativePath(isAbsolute(named) ? relative(root, named) : named);
-  } catch {
-    return undefined;
-  }
+async function pathInWorkspace(root: string, named: string): Promise<string | undefined> {
+  const full = named.trimStart();
+  if (!isAbsolute(full)) return pathNamedIn(root, named).catch(() => undefined);
+  if (!isInsideFolder(root, full)) return undefined;
+  return pathNamedIn(root, relative(root, full)).catch(() => undefined);
 }
