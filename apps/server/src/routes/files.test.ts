@@ -97,8 +97,9 @@ test("a name that begins with a blank, as to be sorted first, isn't taken for th
   const opened = await ask(`POST /workspace/${id}/files/sessions`, { as: "window", body });
   const session = `/files/sessions/${(opened.body["session"] as { id: string }).id}`;
   const remove = { type: "delete", path: " Plan.md" };
-  const operations = [remove, remove];
-  await ask(`POST ${session}/ops`, { as: "window", body: { operations } });
+  for (const operations of [[remove, remove], [remove]]) {
+    await ask(`POST ${session}/ops`, { as: "window", body: { operations } });
+  }
   const found = await readdir(site, { recursive: true });
   assert.deepEqual(
     found.toSorted(),

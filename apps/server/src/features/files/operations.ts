@@ -53,16 +53,19 @@ export async function applyOperations(writer: Writer, list: unknown) {
 
 async function parseOperation(root: string, entry: unknown) {
   const fields = fieldsOf(entry);
-  async function nameIn(key: string): Promise<string> {
+  const type = asText(fields["type"]).trim();
+  async function nameIn(key: string, isNew: boolean): Promise<string> {
     const { [key]: name = "" } = fields;
     if (typeof name !== "string") throw invalidPayload(`${key} must be a string`);
-    // Settled only once: when " a" is deleted while the approval waits, "a" mustn't go in its place.
-    return name.trim() && pathNamedIn(root, name);
+    if (!name.trim()) return "";
+    // When " a" is already gone, as after another window deleted it, "a" mustn't go in its place.
+    return isNew ? pathNamedIn(root, name) : normalizeListedPath(name);
   }
-  const names = { path: await nameIn("path"), from: await nameIn("from"), to: await nameIn("to") };
   return {
-    type: asText(fields["type"]).trim(),
-    ...names,
+    type,
+    path: await nameIn("path", type === "mkdir"),
+    from: await nameIn("from", false),
+    to: await nameIn("to", true),
     recursive: fields["recursive"] === true,
     /** Whether a rename may replace what has the new name. */
     overwrite: fields["overwrite"] === true,
