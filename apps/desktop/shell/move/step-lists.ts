@@ -1,6 +1,5 @@
 // The steps in their order. Each is loaded when it runs, so a start after the move loads none.
-import { join } from "node:path";
-import type { MoveStep } from "./step.ts";
+import { type MoveStep, oldFolders } from "./step.ts";
 
 type Load = () => Promise<MoveStep["run"]>;
 
@@ -37,14 +36,10 @@ const COMMON_STEPS = [
     { once: true, sources: database }, // again, it would put the old choice over one made since
   ),
   step("skills", async () => (await import("./steps/skills.ts")).moveSkills, {
-    sources: ({ member }) =>
-      member.configDirs.flatMap((folder) => [join(folder, "skills"), join(folder, "skill")]),
+    sources: (old) => oldFolders(old, "skills"),
   }),
   step("instructions", async () => (await import("./steps/instructions.ts")).moveInstructions, {
-    sources: ({ member }) => [
-      member.agentsFile,
-      ...member.configDirs.flatMap((folder) => [join(folder, "commands"), join(folder, "command")]),
-    ],
+    sources: (old) => [old.member.agentsFile, ...oldFolders(old, "commands")],
   }),
   step("chats", async () => (await chats()).moveChats, {
     sources: ({ engine }) => engine.dbCandidates,

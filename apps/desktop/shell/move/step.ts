@@ -1,4 +1,5 @@
 // The contract of a step of the move, which is also a step of the beta edition's copy.
+import { join } from "node:path";
 import type { CopySource, Roots } from "@ombrelay/foundation/layout/folder-layout";
 import type { TelemetryLevel } from "@ombrelay/telemetry";
 import type { Cause } from "@ombrelay/types/desktop/move";
@@ -52,6 +53,10 @@ export type MoveStepContext = {
   /** Throws "ENOSPC" unless the disk has space for the bytes and a margin. */
   ensureFreeSpace(bytes: number, atPath: string): Promise<void>;
 };
+
+/** The member's old folders of one kind, such as "skills". The engine also reads the singular. */
+export const oldFolders = ({ member }: MoveStepContext["old"], kind: "skills" | "commands") =>
+  member.configDirs.flatMap((folder) => [join(folder, kind), join(folder, kind.slice(0, -1))]);
 
 export const DONE: MoveStepResult = Object.freeze({ status: "done" });
 

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { isTaken, namesIn } from "../staging.ts";
-import { counted, DONE, type MoveStepContext, type MoveStepResult } from "../step.ts";
+import { counted, DONE, type MoveStepContext, type MoveStepResult, oldFolders } from "../step.ts";
 
 /** A larger file is not prose. */
 const TEXT_MAX_BYTES = MIB;
@@ -15,12 +15,8 @@ export async function moveInstructions(context: MoveStepContext): Promise<MoveSt
   const hasInstructions = "Your content already has instructions, not replaced";
   await moveText(context, member.agentsFile, agentsFile, hasInstructions);
 
-  const folders = member.configDirs.flatMap((folder) => [
-    join(folder, "commands"),
-    join(folder, "command"),
-  ]);
   let failures = 0;
-  for (const folder of folders) {
+  for (const folder of oldFolders(context.old, "commands")) {
     for (const name of await namesIn(folder)) {
       if (!/^[^.].*\.md$/.test(name)) continue;
       const source = join(folder, name);

@@ -12,7 +12,7 @@ import {
 } from "@ombrelay/skills/copy-scan";
 import { BUNDLED_SKILL_STAMP } from "@ombrelay/skills/names";
 import { isTaken, namesIn, remove } from "../staging.ts";
-import { DONE, type MoveStepContext, type MoveStepResult } from "../step.ts";
+import { DONE, type MoveStepContext, type MoveStepResult, oldFolders } from "../step.ts";
 
 type Skill = {
   source: string;
@@ -23,10 +23,6 @@ type Skill = {
 };
 
 export async function moveSkills(context: MoveStepContext): Promise<MoveStepResult> {
-  const folders = context.old.member.configDirs.flatMap((folder) => [
-    join(folder, "skills"),
-    join(folder, "skill"),
-  ]);
   const taken = new Map<string, string>();
   let failures = 0;
   const failureOf = (label: string) => (error: unknown) => {
@@ -34,7 +30,7 @@ export async function moveSkills(context: MoveStepContext): Promise<MoveStepResu
     context.skipped(label, `could not be copied: ${messageOf(error)}`);
   };
 
-  for (const folder of new Set(folders)) {
+  for (const folder of new Set(oldFolders(context.old, "skills"))) {
     for (const name of await visibleNamesIn(folder)) {
       const label = join(folder, name);
       for (const skill of (await skillsAt(label, name, context).catch(failureOf(label))) ?? []) {
