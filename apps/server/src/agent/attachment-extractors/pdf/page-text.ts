@@ -76,7 +76,7 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
 function withWholeLetters(text: string): string {
   if (ACCENTED_LETTER.test(text)) return text;
   return text
-    .replace(/c¸/gi, ([letter]) => (letter === "c" ? "ç" : "Ç"))
+    .replace(/c¸|¸[cs]/gi, (drawn) => `${drawn.replace("¸", "")}\u0327`.normalize("NFC"))
     .replace(DRAWN_ACCENT, (drawn, accent: string, letter: string) => {
       const whole = `${letter === "ı" ? "i" : letter}${ACCENTS.get(accent)}`.normalize("NFC");
       return whole.length === 1 ? whole : drawn;

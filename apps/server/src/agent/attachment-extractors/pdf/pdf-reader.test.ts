@@ -123,9 +123,9 @@ for (const [what, content, text] of [
     "Total 120",
   ],
   [
-    "an accent that is drawn before its letter belongs to it, while an apostrophe stays",
-    "M\\310uller, Garc\\302\\365a, Universit\\301a, Franc\\313ois: it\\302s",
-    "Müller, García, Università, François: it´s",
+    "an accent that is drawn beside its letter belongs to it, while an apostrophe stays",
+    "M\\310uller, Garc\\302\\365a, Universit\\301a, Franc\\313ois, fun\\313c\\304ao: it\\302s",
+    "Müller, García, Università, François, função: it´s",
   ],
 ] as const) {
   test(`a page reads as on paper: ${what}`, async () => {
