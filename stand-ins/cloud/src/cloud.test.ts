@@ -84,12 +84,17 @@ test("a refused tool call is told with its reason, and what rests on it isn't tr
   assert.match(text, /couldn't read \.\.\/b\.md: \.\.\/b\.md lies outside.*didn't write c\.md/s);
 });
 
-for (const { answer, told } of [
+for (const { content = "read b.md", answer, told } of [
   { answer: "EACCES: permission denied, open 'b.md'", told: /couldn't read b\.md: EACCES/ },
   { answer: "[DIR] Archive\n[FILE] b.md", told: /I read b\.md:.*\[DIR\] Archive/s },
+  {
+    content: "write x to b.md",
+    answer: "b.md was not replaced: it has changed.",
+    told: /couldn't write b\.md/,
+  },
 ]) {
   test(`"${answer.split("\n")[0]}" is told as what it is`, async () => {
-    const asked = { role: "user", content: "read b.md" };
+    const asked = { role: "user", content };
     const { call } = await streamed([asked]);
     assert.match((await streamed([asked, ...called(call, answer)])).text, told);
   });

@@ -87,7 +87,7 @@ const REFUSED =
   /^(?:\[[a-z-]+\] |[Ee]rror\b|E[A-Z]+: [a-z ]+, |The user (?:has|rejected)|The arguments of|\S+ doesn't exist)/;
 const CODE_LINE = /\n\{"code":"\w+"[^\n]*\}$/;
 const ORDERS_TO_MODEL = / Do not reach it .*/s;
-const TROUBLE = /n't\b|\bis not\b|\bcannot\b|\bno such\b|refuse|reject|denied|failed/i;
+const TROUBLE = /n't\b|\b(?:is|was) not\b|\bcannot\b|\bno such\b|refuse|reject|denied|failed/i;
 
 /**
  * A refusal arrives as the tool's result, in plain words. A file's content must not be mistaken for
