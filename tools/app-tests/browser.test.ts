@@ -780,11 +780,9 @@ describe("the member", () => {
     const refusal = () => agent.text("snapshot").catch((error: Error) => error.message);
     async function setPolicy(allowBrowser: boolean) {
       app.cloud.changeFaults(allowBrowser ? "" : "browser-off");
-      await app.callBridge("brivaneAuth.orgChanged");
-      await waitFor(
-        "the policy",
-        async () => /organisation switched/.test(await refusal()) !== allowBrowser,
-      );
+      // As the window does now and then. The agent's next call must already obey.
+      await app.callBridge("vantor.getDesktopConfig");
+      assert.equal(/organisation switched/.test(await refusal()), !allowBrowser);
     }
     t.after(() => app.invoke("__setBrowserSwitchedOn", true));
     await app.invoke("__setBrowserSwitchedOn", false);

@@ -12,7 +12,11 @@ function scene(t: TestContext) {
   const asks: PromiseWithResolvers<unknown>[] = [];
   const moveClock = holdSteadyClock(t);
   const switches = createBrowserSwitches({
-    getDesktopConfig: () => asks[asks.push(Promise.withResolvers()) - 1]!.promise,
+    getDesktopConfig() {
+      const { promise } = asks[asks.push(Promise.withResolvers()) - 1]!;
+      void switches.followRequest(promise);
+      return promise;
+    },
   });
   /** Lets answers arrive, checks, and lets the check's own ask begin. */
   async function check() {

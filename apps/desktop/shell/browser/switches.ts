@@ -12,7 +12,7 @@ export const SWITCHED_OFF_BY_ORGANISATION =
   "The member's organisation switched the built-in browser off, so it cannot be used, and the member cannot switch it on. Do not try again: tell the member that their organisation's administrator decides this.";
 
 type Needs = {
-  /** Throws when nobody is signed in, no organisation is bound or the cloud is out of reach. */
+  /** Asks the cloud. `followRequest` must be given each such request, whoever makes it. */
   getDesktopConfig(): Promise<unknown>;
   now?(): number;
 };
@@ -22,12 +22,17 @@ export function createBrowserSwitches({ getDesktopConfig, now = steadyNow }: Nee
   let organisationOn = true;
   let askedAt = Number.NEGATIVE_INFINITY;
   let requestCount = 0;
+  let newestKnown = 0;
 
-  /** Only the newest request counts: an older one may still be about the former organisation. */
-  async function readPolicy(request: number) {
+  /** A late answer to an older request may still be about the former organisation. */
+  async function followRequest(config: Promise<unknown>) {
+    const request = ++requestCount;
+    askedAt = now();
     try {
-      const { allowBrowser } = fieldsOf(await getDesktopConfig());
-      if (request === requestCount) organisationOn = isAllowed(allowBrowser);
+      const { allowBrowser } = fieldsOf(await config);
+      if (request < newestKnown) return;
+      newestKnown = request;
+      organisationOn = isAllowed(allowBrowser);
     } catch {
       // The last known policy holds, and the next check asks again.
       if (request === requestCount) askedAt = Number.NEGATIVE_INFINITY;
@@ -36,7 +41,7 @@ export function createBrowserSwitches({ getDesktopConfig, now = steadyNow }: Nee
 
   function askOrganisation() {
     askedAt = now();
-    setImmediate(readPolicy, ++requestCount);
+    setImmediate(() => getDesktopConfig().catch(() => {}));
   }
 
   /** Never waits for the cloud: the last known policy is used while a new one is fetched. */
@@ -47,6 +52,7 @@ export function createBrowserSwitches({ getDesktopConfig, now = steadyNow }: Nee
 
   return {
     askOrganisation,
+    followRequest,
     organisationSwitchedOff,
     setMemberOn(on: unknown) {
       memberOn = on === true;

@@ -41,12 +41,21 @@ export function createAccount(needs: AccountNeeds) {
   const { getAccessToken } = session;
   const boundOrg = createBoundOrgReader({ serverInfo });
   const api = createBrivaneApi({ log, ...needs.accountApi, getAccessToken });
-  const vantor = createVantorClient({
+  const client = createVantorClient({
     ...needs.platformApi,
     getAccessToken,
     getOrgId: boundOrg.cached,
     getFreshOrgId: boundOrg.read,
   });
+  const settingsListeners = new Set<(config: Promise<unknown>) => unknown>();
+  const vantor = {
+    ...client,
+    getDesktopConfig() {
+      const config = client.getDesktopConfig();
+      for (const listener of settingsListeners) listener(config);
+      return config;
+    },
+  };
   const sessionsHandOver = createSessionsHandOver({
     refreshSessions: vantor.refreshSessions,
     onFailed: (result) => logFailure("refreshing Console sessions", result),
@@ -79,6 +88,14 @@ export function createAccount(needs: AccountNeeds) {
     onOrganisationChanged(listener: () => void) {
       organisationListeners.add(listener);
       return () => void organisationListeners.delete(listener);
+    },
+
+    /**
+     * For whatever must never know the organisation's settings later than the window and the local server
+     * do. The listener gets each request for them, and handles its failure.
+     */
+    onSettingsRequested(listener: (config: Promise<unknown>) => unknown) {
+      settingsListeners.add(listener);
     },
 
     /** The page has written another organisation into the local server's settings. */

@@ -86,6 +86,7 @@ export function wireBrowser(launch: Launch, needs: Needs) {
   followWindows(panel, windows, launch);
   account.session.subscribe(({ status }) => status === "signed_in" && switches.askOrganisation());
   account.onOrganisationChanged(switches.askOrganisation);
+  account.onSettingsRequested(switches.followRequest);
   account.onMemberLeft(() => {
     panel.endSession().catch((error) => {
       console.warn("[browser] clearing the browser at sign-out failed:", messageOf(error));
