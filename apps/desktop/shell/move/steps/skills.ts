@@ -79,6 +79,10 @@ async function copySkill(context: MoveStepContext, taken: Map<string, string>, s
   if (await isTaken(join(source, BUNDLED_SKILL_STAMP))) {
     return skip("a skill that ships with the app, which seeds its own copy");
   }
+  // An older installation kept plugins' skills among the member's. A copy would outlive its plugin.
+  if (await isTaken(join(context.roots.agent.plugins, "skills", key))) {
+    return skip("a plugin's skill, which came with its plugin");
+  }
   const earlier = taken.get(key.toLowerCase());
   if (earlier) return skip(`the name is the same as ${earlier} apart from case, not merged`);
   taken.set(key.toLowerCase(), label);

@@ -197,6 +197,8 @@ test("the member's own content comes whole or stays behind with its reason, and 
   for (const name of ["Deploy", "mine", "team/a", "../skill/deploy"])
     put(join(skills, name, "SKILL.md"), "old");
   put(join(skills, "Deploy/scripts/run.sh"), "run");
+  for (const folder of [skills, join(roots.agent.plugins, "skills")])
+    put(join(folder, "kit/of-a-plugin/SKILL.md"), "old");
   put(join(home, "elsewhere/SKILL.md"), "linked");
   mkdirSync(join(skills, "empty"));
   for (const name of ["home", "team/b", "Deploy/link"]) symlinkSync(home, join(skills, name));
@@ -223,6 +225,7 @@ test("the member's own content comes whole or stays behind with its reason, and 
     "a link inside a skill is not followed",
     "no SKILL.md in it",
     "a link to the home folder or a folder holding it, not followed",
+    "a plugin's skill, which came with its plugin",
     "already in Your content, not replaced",
     "a link inside a group is not followed",
     `the name is the same as ${join(skills, "Deploy")} apart from case, not merged`,
