@@ -1,6 +1,6 @@
 // The formulas of Word and PowerPoint files, each on one line, as in "x̅=(∑_(i=1)^(n)(x_(i)))/(n)".
 import { withSymbols } from "./characters.ts";
-import { decodeXmlEntities } from "./xml.ts";
+import { decodeXmlEntities, upToLastTag } from "./xml.ts";
 
 type Open = {
   name: string;
@@ -22,7 +22,7 @@ export function formulaText(xml: string): string {
     const element = open.pop()!;
     open.at(-1)!.text += written(element, open.at(-1)!);
   };
-  for (const [, slash, name = "", attributes = "", text = ""] of xml.matchAll(TAG)) {
+  for (const [, slash, name = "", attributes = "", text = ""] of upToLastTag(xml).matchAll(TAG)) {
     if (!slash) {
       const value = VALUE.exec(attributes)?.[1];
       // As in `<m:d><m:dPr><m:begChr m:val="["/>`.
