@@ -83,6 +83,12 @@ for (const { what, body, pages, estimated } of [
     estimated: true,
   },
   {
+    what: "a formula's lines stay apart, and a page can begin with it",
+    body: `${p("A")}<w:p><m:oMath><m:r><w:lastRenderedPageBreak/><m:t>a=b</m:t></m:r><m:r><w:br/></m:r></m:oMath><m:oMath><m:t>b=c</m:t></m:oMath></w:p>`,
+    pages: ["A", "a=b\nb=c"],
+    estimated: false,
+  },
+  {
     what: "what was struck through by hand is marked, to the end of its paragraph",
     body: `<w:p><w:r><w:t>Pay </w:t></w:r><w:r><w:rPr><w:strike/></w:rPr><w:t>9</w:t></w:r><w:r><w:rPr><w:dstrike/></w:rPr><w:t>9</w:t></w:r><w:r><w:rPr><w:strike w:val="false"/><w:rPrChange><w:rPr><w:strike/></w:rPr></w:rPrChange></w:rPr><w:t> 7</w:t></w:r></w:p>${p("all").replace("<w:t>", "<w:strike/><w:t>")}${p("End")}`,
     pages: ["Pay ~~99~~ 7\n~~all~~\nEnd"],

@@ -23,6 +23,7 @@ for (const [formula, text] of [
   ],
   [`<m:nary><m:sub/><m:sup/>${e(t("f"))}</m:nary>${t("dx")}`, "∫(f)dx"],
   [`<m:acc><m:accPr><m:chr m:val="\u0305"/></m:accPr>${e(t("x"))}</m:acc>${t("=3")}`, "x\u0305=3"],
+  [`<m:acc>${e(t("𝑥"))}</m:acc><m:acc>${e(t("AB"))}</m:acc>`, "𝑥\u0302(AB)\u0302"],
   [
     `<m:m><m:mr>${e(t("1"))}${e(t("2"))}</m:mr><m:mr>${e(t("3"))}${e(t("4"))}</m:mr></m:m>`,
     "1, 2; 3, 4",

@@ -1,4 +1,4 @@
-// The formulas of Word and PowerPoint files, each on one line, as in "x̅=(∑_(i=1)^(n)(x_(i)))/(n)".
+// The formulas of Word and PowerPoint files as running text, as in "x̅=(∑_(i=1)^(n)(x_(i)))/(n)".
 import { withSymbols } from "./characters.ts";
 import { decodeXmlEntities, upToLastTag } from "./xml.ts";
 
@@ -39,7 +39,8 @@ const opened = (name: string, text: string): Open => ({ name, text, parts: 0, si
 
 function written({ name, text, signs }: Open, parent: Open): string {
   const inBrackets = (sign: string) => text && `${sign}(${text})`;
-  const asOne = text.length > 1 ? `(${text})` : text;
+  // PowerPoint's "𝑥" has a length of two.
+  const asOne = text.length > 2 || /../su.test(text) ? `(${text})` : text;
   switch (name) {
     case "num":
       return `(${text})/`;
@@ -70,6 +71,8 @@ function written({ name, text, signs }: Open, parent: Open): string {
       return separatorIn(parent) + text;
     case "mr":
       return separatorIn(parent) + text;
+    case "br":
+      return "\n";
     case "del":
     case "moveFrom":
       return "";

@@ -74,9 +74,13 @@ export function* scanRunningText(xml: string): Generator<TextEvent> {
     } else if (name === "oMath") {
       if (slash || attributes.endsWith("/")) continue;
       const start = found.index + whole.length;
-      const end = tagged.indexOf(":oMath>", start);
+      const end = tagged.indexOf("oMath>", start);
       formulaEnd = end < 0 ? tagged.length : end;
-      yield { text: formulaText(tagged.slice(start, formulaEnd)) };
+      const formula = tagged.slice(start, formulaEnd);
+      // Word marks a page's beginning inside the first thing on it.
+      const pageMark = "lastRenderedPageBreak";
+      if (formula.includes(pageMark)) yield { tag: pageMark, attributes: "" };
+      yield { text: formulaText(formula) };
     } else if (name !== "t") {
       if (name === "p" && isMarked) yield { text: strikeMark(false) };
       yield { tag, attributes };
