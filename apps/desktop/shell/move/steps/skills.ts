@@ -80,7 +80,7 @@ async function copySkill(context: MoveStepContext, taken: Map<string, string>, s
     return skip("a skill that ships with the app, which seeds its own copy");
   }
   // An older installation kept plugins' skills among the member's. A copy would outlive its plugin.
-  if (await isTaken(join(context.roots.agent.plugins, "skills", key))) {
+  if (await hasSkillFile(join(context.roots.agent.plugins, "skills", key))) {
     return skip("a plugin's skill, which came with its plugin");
   }
   const earlier = taken.get(key.toLowerCase());

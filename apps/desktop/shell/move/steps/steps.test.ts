@@ -199,6 +199,8 @@ test("the member's own content comes whole or stays behind with its reason, and 
   put(join(skills, "Deploy/scripts/run.sh"), "run");
   for (const folder of [skills, join(roots.agent.plugins, "skills")])
     put(join(folder, "kit/of-a-plugin/SKILL.md"), "old");
+  // The plugin has the name of the member's own skill.
+  put(join(roots.agent.plugins, "skills/Deploy/of-a-plugin/SKILL.md"), "old");
   put(join(home, "elsewhere/SKILL.md"), "linked");
   mkdirSync(join(skills, "empty"));
   for (const name of ["home", "team/b", "Deploy/link"]) symlinkSync(home, join(skills, name));
