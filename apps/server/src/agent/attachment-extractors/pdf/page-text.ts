@@ -21,9 +21,10 @@ const ARABIC_FORM = /[\ufb50-\ufdff\ufe70-\ufefc]/g;
 const OLD_STYLE = /[\uf721-\uf77a]/g;
 /**
  * As in "M¨uller", "Garc´ıa" and "Universit`a": many TeX documents draw an accent and its letter one after the other.
- * "it´s" and a quotation's "`a" are none of these.
+ * "it´s", "O´Neill" and a quotation's "`a" are none of these.
  */
-const DRAWN_ACCENT = /([¨ˆˇ˘˝˚]|´(?=[aceinouyzı])|(?<=\p{L})[`˜](?=[aeinouı]))(\p{L})/giu;
+const DRAWN_ACCENT =
+  /([¨ˆˇ˘˝˚]|´(?=[aceinouyzıACEINOUYZ])|(?<=\p{L})[`˜](?=[aeinouıAEINOU]))(?<!\p{L}[´`](?=\p{Lu}\p{Ll}))(\p{L})/gu;
 const ACCENTS = new Map(
   Object.entries({
     "¨": "\u0308",
