@@ -95,6 +95,12 @@ for (const { what, body, pages, estimated } of [
     estimated: true,
   },
   {
+    what: "a formula is marked as struck through only when it is",
+    body: `<w:p><w:r><w:strike/><w:t>Old: </w:t></w:r><m:oMath><m:r><w:rPr><w:strike/></w:rPr><m:t>x</m:t></m:r></m:oMath><m:oMath><m:r><w:rPr><w:strike w:val="0"/></w:rPr><m:t>=5</m:t></m:r></m:oMath></w:p>`,
+    pages: ["~~Old: x~~=5"],
+    estimated: true,
+  },
+  {
     what: "without marks a page ends with the paragraph that fills it",
     body: p(long(2000)) + p(long(2000)) + p("end"),
     pages: [`${long(2000)}\n${long(2000)}`, "end"],

@@ -31,6 +31,7 @@ const SKIPPED = /^\/?(?:del|moveFrom|[rp]PrChange|Fallback|rt)$/;
 const RAISED = /\bval="superscript"|\bbaseline="[1-9]/;
 const STRUCK = /\bstrike="(?:sng|dbl)Strike"/;
 const SWITCHED_OFF = /\bval="(?:0|false)"/;
+const STRUCK_FORMULA = /<(?:\w+:)?d?strike\b(?![^<>]*val="(?:0|false)")/;
 
 /** The text and the layout tags of a part, in document order and in one pass. */
 export function* scanRunningText(xml: string): Generator<TextEvent> {
@@ -80,7 +81,7 @@ export function* scanRunningText(xml: string): Generator<TextEvent> {
       // Word marks a page's beginning inside the first thing on it.
       const pageMark = "lastRenderedPageBreak";
       if (formula.includes(pageMark)) yield { tag: pageMark, attributes: "" };
-      yield { text: formulaText(formula) };
+      yield { text: strikeMark(STRUCK_FORMULA.test(formula)) + formulaText(formula) };
     } else if (name !== "t") {
       if (name === "p" && isMarked) yield { text: strikeMark(false) };
       yield { tag, attributes };
