@@ -12,8 +12,8 @@ import { pauseInFrame } from "./reactions.ts";
 import type { AddressedNode } from "./reader.ts";
 
 const OPTIONS_TOLD = 50;
-/** The press may have the page left, which then doesn't respond. */
-const HOLD_LIMIT_MS = 500;
+/** Two frames. The press may have the page left, which then doesn't respond. */
+const HOLD = { ms: 34, limitMs: 500 };
 
 /** The page may shorten or reformat what it was given. */
 const butHolds = (given: string, held: string) =>
@@ -220,8 +220,8 @@ async function clickAt(
   const pressed = send("mousePressed", inSession);
   async function release() {
     // Held as by a finger: many pages listen for the release only a moment after the press.
-    const held = pauseInFrame(tab, sessionId, HOLD_LIMIT_MS).then(bounds);
-    const now = await firstOf(held, { ms: HOLD_LIMIT_MS });
+    const held = pauseInFrame(tab, sessionId, HOLD).then(bounds);
+    const now = await firstOf(held, { ms: HOLD.limitMs });
     // The press took the focus from a field, whose warning may have come or gone above the element. One
     // that only grew may have opened a list, of which the release must choose nothing.
     const hasLeft = before && now && !holdsPoint(now, inFrame);

@@ -26,8 +26,12 @@ type Act = (acting: (sentence: string) => void) => Promise<string>;
 type FileField = { backendNodeId: number; sessionId: SessionId };
 
 /** Waits inside the frame, so that its handlers have run. A navigation or a dialog ends it, too. */
-export async function pauseInFrame(tab: TabChannel, sessionId: SessionId, limitMs: number) {
-  const expression = `new Promise((resolve) => setTimeout(resolve, ${REACTION_MS}))`;
+export async function pauseInFrame(
+  tab: TabChannel,
+  sessionId: SessionId,
+  { ms, limitMs }: { ms: number; limitMs: number },
+) {
+  const expression = `new Promise((resolve) => setTimeout(resolve, ${ms}))`;
   await tab
     .send("Runtime.evaluate", { expression, awaitPromise: true }, sessionId, limitMs)
     .catch(() => {});
@@ -72,7 +76,10 @@ export function createReactions(
       const sentence = await perform(act);
       // A page that is being left responds only once the next one is there, so that a snapshot after
       // this isn't empty.
-      const ended = pauseInFrame(tab, sessionId, REACTION_LIMIT_MS).then(() => true);
+      const ended = pauseInFrame(tab, sessionId, {
+        ms: REACTION_MS,
+        limitMs: REACTION_LIMIT_MS,
+      }).then(() => true);
       const isOver = () => firstOf(ended, { ms: REACTION_MS });
       while (!(await isOver()) && !panel.asksMember(tab.page));
       return [sentence, ...thrown, ...(refused ? [refused] : [])];
