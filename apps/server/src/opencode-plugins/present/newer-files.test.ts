@@ -99,3 +99,16 @@ for (const steps of [
     assert.equal(await play(steps), `agent ${steps.length - 1}\n`);
   });
 }
+
+test("a chat whose messages can't be read doesn't keep the agent from writing", async () => {
+  await disk.put("A/plan.md", "first\n");
+  const client: EngineClient = {
+    async call(_, path) {
+      if (path.endsWith("/message")) throw new Error("no answer");
+      return { data: {} };
+    },
+  };
+  const hooks = await ombrelayPresent({ directory: disk.a, client });
+  const call = { tool: "write", sessionID: "one", args: { filePath: "plan.md" } };
+  await hooks["tool.execute.before"](call, call);
+});

@@ -50,8 +50,11 @@ export function createNewerFiles({
   const earlier = createRecent<ReturnType<typeof readEnds>>(50);
 
   async function readEnds(chat: string): Promise<ReadonlyMap<string, number>> {
-    const { data } = await client.call("GET", `/session/${encodeURIComponent(chat)}/message`);
     const ends = new Map<string, number>();
+    // What can't be looked up must not keep the agent from writing.
+    const { data } = await client
+      .call("GET", `/session/${encodeURIComponent(chat)}/message`)
+      .catch(() => ({ data: undefined }));
     for (const { tool, state } of chatMessages(data).flatMap(({ parts }) => parts)) {
       const { status, input, time } = fieldsOf(state);
       const { end } = fieldsOf(time);
