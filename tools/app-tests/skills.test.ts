@@ -61,6 +61,22 @@ test("a draft is saved only by the member, and only as it was shown", async () =
   assert.match(outside, /A draft must be a folder inside/);
 });
 
+test("a changed skill keeps the files that the agent's first draft of the change lacks", async () => {
+  const letters = join(skillsFolder, "letters");
+  await mkdir(letters);
+  await writeFile(join(letters, "SKILL.md"), "---\nname: letters\ndescription: Old\n---\nWrite.\n");
+  await writeFile(join(letters, "form.md"), "Dear\n");
+  await app.newChat();
+  const lacking = await app.ask("make a skill letters");
+  assert.match(lacking, /would delete them: "form\.md"\./);
+  const [, draft, folder] = /The draft at (.+) is shown.* copy them from (.+) into/.exec(lacking)!;
+  await app.ask(`run \`cp "${folder}/form.md" "${draft}"\``);
+  assert.doesNotMatch(await app.ask("show the skill letters"), /delete/);
+  await app.button("Replace the saved skill").last().click();
+  await app.page.getByText("Saved", { exact: true }).first().waitFor();
+  assert.deepEqual((await readdir(letters)).sort(), ["SKILL.md", "form.md"]);
+});
+
 test("plugins come from the organisation and a repository; a share waits for the member's yes", async () => {
   const plugins = join(app.userData, "agent", "plugins");
   const installed = async () =>

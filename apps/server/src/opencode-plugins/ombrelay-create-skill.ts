@@ -4,14 +4,18 @@ import { resolve } from "node:path";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { MAX_FILES, validateSkillDraft } from "@ombrelay/skills/draft-rules";
+import { listFiles, type SkillDraftFile } from "@ombrelay/skills/folder-files";
 import * as z from "zod";
 import { clashingPlugin, railSkillNames } from "../agent/skills/names.ts";
 import { realPathNow } from "../core/added-folders/real-place.ts";
-import type { EnginePlugin, ToolContext } from "./engine-hooks.ts";
+import type { EngineClient, EnginePlugin, ToolContext } from "./engine-hooks.ts";
+import { loadedSkillFolder } from "./loaded-skill-folder.ts";
 import { callLocalServer } from "./loopback-call.ts";
 import { keptScratchDirFor } from "./present/scratch-and-inbox.ts";
 
 const CATALOGUE_MS = 10_000;
+/** Of the files that a draft lacks. */
+const LISTED = 20;
 
 const ARGS = z.object({
   path: z.string().describe("The draft's folder: absolute, or relative to the scratch folder."),
@@ -27,7 +31,7 @@ const describe = (scratch: string) =>
   ].join("\n");
 
 /** Without a scratch folder there is no desktop app that could save a draft, and so no tool. */
-export const createSkill: EnginePlugin = async ({ directory }) => {
+export const createSkill: EnginePlugin = async ({ client, directory }) => {
   const scratch = keptScratchDirFor(directory);
   if (!scratch) return {};
   return {
@@ -35,13 +39,19 @@ export const createSkill: EnginePlugin = async ({ directory }) => {
       create_skill: {
         description: describe(scratch),
         args: ARGS,
-        execute: (args, context) => showDraft(scratch, ARGS.parse(args).path, context),
+        execute: (args, context) => showDraft({ client, scratch }, ARGS.parse(args).path, context),
       },
     },
   };
 };
 
-async function showDraft(scratch: string, path: string, context: ToolContext): Promise<string> {
+type Needs = { client: EngineClient; scratch: string };
+
+async function showDraft(
+  { client, scratch }: Needs,
+  path: string,
+  context: ToolContext,
+): Promise<string> {
   // The agent has just written that file, and often names it.
   const draftPath = resolve(scratch, path.replace(/[\\/]SKILL\.md$/, ""));
   const [realScratch, real] = [realPathNow(scratch, "."), realPathNow(draftPath, ".")];
@@ -50,12 +60,26 @@ async function showDraft(scratch: string, path: string, context: ToolContext): P
   }
   const draft = await validateSkillDraft(real);
   if (!draft.ok) throw new Error(draft.error);
-  const { name, description } = draft;
+  const { name, description, files } = draft;
   const isOrganisationName = await organisationHas(name, context.abort);
   context.metadata({ draftPath, name, description, isOrganisationName });
   const shown = `The draft at ${draftPath} is shown to the member. It is saved only when they press Save.`;
-  if (!isOrganisationName) return shown;
-  return `${shown} An organisation skill is already named ${name} and would be used in its place; suggest another name.`;
+  const clash = `An organisation skill is already named ${name} and would be used in its place; suggest another name.`;
+  const lost = await filesLost(client, name, files);
+  return [shown, isOrganisationName && clash, lost].filter(Boolean).join(" ");
+}
+
+/** Says what the skill has today and would lose, since saving replaces its whole folder. */
+async function filesLost(client: EngineClient, name: string, draft: readonly SkillDraftFile[]) {
+  const folder = await loadedSkillFolder(client, [name]);
+  const present = folder && (await listFiles(folder, { skipsLinks: true }).catch(() => {}));
+  if (!present || "error" in present) return undefined;
+  const kept = new Set(draft.map((file) => file.path));
+  const missing = present.files.filter(({ path }) => !kept.has(path));
+  if (missing.length === 0) return undefined;
+  const listed = missing.slice(0, LISTED).map(({ path }) => JSON.stringify(path));
+  const more = missing.length > LISTED ? ` and ${missing.length - LISTED} more` : "";
+  return `The draft lacks files that the skill has now, and saving it would delete them: ${listed.join(", ")}${more}. Unless the member wants that, copy them from ${folder} into the draft and show it again.`;
 }
 
 /** A catalogue that can't be read names nothing: the Skills list shows a clash later. */

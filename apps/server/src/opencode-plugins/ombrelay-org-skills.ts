@@ -1,11 +1,11 @@
 // The agent gets only a skill's instructions. This adds where the skill's other files are on this
 // computer. Those of an organisation's skill are put there by the local server first.
-import { dirname, isAbsolute } from "node:path";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { EXECUTE_CAPABILITY_PERMISSION } from "@ombrelay/types/capabilities";
-import type { EngineClient, EnginePlugin } from "./engine-hooks.ts";
+import type { EnginePlugin } from "./engine-hooks.ts";
+import { loadedSkillFolder } from "./loaded-skill-folder.ts";
 import { callLocalServer } from "./loopback-call.ts";
 
 const DIGEST_KEY = "brivane/skill-digest";
@@ -15,7 +15,7 @@ const LIMIT_MS = 75_000;
 export const orgSkills: EnginePlugin = async ({ client }) => ({
   async "tool.execute.answer"({ tool, sessionID, args }, output) {
     if (tool === "skill") {
-      const folder = await folderOfLoadedSkill(client, args);
+      const folder = await loadedSkillFolder(client, Object.values(fieldsOf(args)));
       // First, since the engine cuts off the end of a long answer.
       if (folder) output.text = `${filesAreIn(folder)}\n\n${output.text}`;
     }
@@ -35,15 +35,6 @@ const filesAreIn = (folder: string) =>
 /** A copy keeps the file mode, so a form that the agent copies for the member couldn't be filled in. */
 const ARE_READ_ONLY =
   "These files are read-only, and a copy of one is, too: make it writable before you change it or leave it to the member.";
-
-/** Undefined for one of the engine's own, which lies in no folder. */
-async function folderOfLoadedSkill(client: EngineClient, args: unknown) {
-  const { data } = await client.call("GET", "/skill");
-  const asked = Object.values(fieldsOf(args));
-  const skills = Array.isArray(data) ? data.map(fieldsOf) : [];
-  const location = textOf(skills.find(({ name }) => asked.includes(name))?.["location"]) ?? "";
-  return isAbsolute(location) ? dirname(location) : undefined;
-}
 
 type Asked = { capability: string; digest: string | undefined; sessionID: string };
 
