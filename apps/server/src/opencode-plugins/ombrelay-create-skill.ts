@@ -27,6 +27,7 @@ const describe = (scratch: string) =>
     `First write the draft as a folder named after the skill, in the scratch folder: ${scratch}`,
     "Its `SKILL.md` opens with a line `---`, then only `name` (kebab-case, the folder's name) and `description` (what the skill does and when to use it), then `---` and the instructions. Give the description as `description: >-` with the text indented on the next line, where it may hold colons and quotes.",
     "Write them as short steps for a reader who has not seen this chat. Put long references, templates and scripts in files beside it, and name them by relative paths.",
+    "To change a skill, begin with a fresh copy of its whole folder: the member may have edited it since, and saving replaces all its files.",
     `No links, no secrets, no second SKILL.md, at most ${MAX_FILES} files. Call the tool again after each change.`,
   ].join("\n");
 
