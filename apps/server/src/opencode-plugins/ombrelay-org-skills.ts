@@ -17,7 +17,7 @@ export const orgSkills: EnginePlugin = async ({ client }) => ({
     if (tool === "skill") {
       const folder = await loadedSkillFolder(client, Object.values(fieldsOf(args)));
       // First, since the engine cuts off the end of a long answer.
-      if (folder) output.text = `${filesAreIn(folder)}\n\n${output.text}`;
+      if (folder) output.text = `${filesAreIn(folder)} ${CHANGES_ARE_LOST}\n\n${output.text}`;
     }
     if (tool !== EXECUTE_CAPABILITY_PERMISSION) return;
     const capability = textOf(fieldsOf(args).name) ?? "";
@@ -31,6 +31,9 @@ export const orgSkills: EnginePlugin = async ({ client }) => ({
 
 const filesAreIn = (folder: string) =>
   `This skill's files are in ${folder}. Paths in its instructions are relative to that folder. Read and run them there, and write your results elsewhere.`;
+
+/** The engine's folder is built anew from the member's skills. */
+const CHANGES_ARE_LOST = "To change the skill itself, use `create_skill`: a change there is lost.";
 
 /** A copy keeps the file mode, so a form that the agent copies for the member couldn't be filled in. */
 const ARE_READ_ONLY =
