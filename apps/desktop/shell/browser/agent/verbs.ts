@@ -28,7 +28,7 @@ const PART_GOES_ON =
   " A part of it goes on. If the snapshot lacks rows of a table or list, click in that, then press PageDown.";
 
 const HOLDS_TEXT =
-  "The member has typed in this page, and their text would be lost. Load the address with web_open, which takes another tab, or name the tab in tab_id to leave its page all the same.";
+  "The member has typed in this page, and their text would be lost. If they only signed in, name the tab in tab_id to load the address here all the same. Otherwise load it with web_open, which takes another tab.";
 
 export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<BrowserVerb, Verb> {
   const { click, fill, press, select } = createInputVerbs(panel, tabs);

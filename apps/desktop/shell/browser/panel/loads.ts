@@ -26,6 +26,10 @@ type Needs = Pick<LinkNeeds, "openArtifactLink"> & {
   downloads: Downloads;
 };
 
+/** A new tab lacks a sign-in that the site keeps only in the tab where it was made. */
+const besideMembersText = ({ tabId }: BrowserTab) =>
+  `The member has typed in browser tab ${tabId}, so this address has a tab of its own. If they only signed in there, and this page doesn't know them, load it there: web_navigate with that tab_id.`;
+
 type Outcome = { asksMember?: boolean; isFile?: boolean; failed?: LoadError };
 type Opened = { tab_id?: string; url?: string; message?: string; failed?: LoadError };
 
@@ -101,6 +105,7 @@ export function createLoads({ store, tabs, selection, life, downloads, ...needs 
     const url = normalizeBrowserUrl(address);
     if (needs.openArtifactLink(url)) return { message: ARTIFACT_LINK_NOTICE };
     const current = chat && tabFor(chat);
+    const former = chat && life.currentTabOf(chat);
     const tab = current ?? newTabFor(chat);
     if (chat) life.useForAgent(tab, chat);
     if (!chat || selection.mayComeForward(chat.id)) selection.bringForward(tab);
@@ -117,7 +122,9 @@ export function createLoads({ store, tabs, selection, life, downloads, ...needs 
     if (chat && !store.holds(tab)) throw new Error(TAB_CLOSED);
     const opened = { tab_id: tab.tabId, url };
     if (failed) return { ...opened, failed };
-    return asksMember ? { ...opened, message: SITE_ASKS_THE_MEMBER } : opened;
+    if (asksMember) return { ...opened, message: SITE_ASKS_THE_MEMBER };
+    const keptForText = !current && former?.holdsMembersText;
+    return keptForText ? { ...opened, message: besideMembersText(former) } : opened;
   }
 
   /** Waits for the whole load, and throws its error. */

@@ -98,6 +98,12 @@ test("a page in which the member has typed is neither replaced by the agent's ne
   const listed = ask("listTabs").map(({ id }) => id);
   assert.deepEqual([listed.length, listed[0]], [6, typedIn]);
 
+  // Perhaps they only signed in, which the site may know in that tab alone.
+  panel.turnEnded("chat");
+  panel.useForAgent(page, callerOf("chat"));
+  const { message } = await panel.openForAgent("https://tea.example/", callerOf("chat"));
+  assert.match(message!, new RegExp(`typed in browser tab ${typedIn}, .* web_navigate`));
+
   // The member has sent it.
   page.emit("did-navigate", {}, "https://tea.example/sent");
   panel.useForAgent(page, callerOf("chat"));
