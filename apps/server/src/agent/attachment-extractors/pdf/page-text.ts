@@ -24,7 +24,7 @@ const OLD_STYLE = /[\uf721-\uf77a]/g;
  * "it´s", "O´Neill" and a quotation's "`a" are none of these.
  */
 const DRAWN_ACCENT =
-  /([¨ˆˇ˘˝˚]|´(?=[aceinouyzıACEINOUYZ])|(?<=\p{L})[`˜](?=[aeinouıAEINOU]))(?<!\p{L}[´`](?=\p{Lu}\p{Ll}))(\p{L})/gu;
+  /([¨ˆˇ˘˝˚˙¯]|´(?=[aceinouyzıACEINOUYZ])|(?<=\p{L})[`˜](?=[aeinouıAEINOU]))(?<!\p{L}[´`](?=\p{Lu}\p{Ll}))(\p{L})/gu;
 const ACCENTS = new Map(
   Object.entries({
     "¨": "\u0308",
@@ -33,6 +33,8 @@ const ACCENTS = new Map(
     "˘": "\u0306",
     "˝": "\u030b",
     "˚": "\u030a",
+    "˙": "\u0307",
+    "¯": "\u0304",
     "´": "\u0301",
     "`": "\u0300",
     "˜": "\u0303",
@@ -77,7 +79,7 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
 function withWholeLetters(text: string): string {
   if (ACCENTED_LETTER.test(text)) return text;
   return text
-    .replace(/c¸|¸[cs]/gi, (drawn) => `${drawn.replace("¸", "")}\u0327`.normalize("NFC"))
+    .replace(/[cst]¸|¸[cst]/gi, (drawn) => `${drawn.replace("¸", "")}\u0327`.normalize("NFC"))
     .replace(DRAWN_ACCENT, (drawn, accent: string, letter: string) => {
       const whole = `${letter === "ı" ? "i" : letter}${ACCENTS.get(accent)}`.normalize("NFC");
       return whole.length === 1 ? whole : drawn;
