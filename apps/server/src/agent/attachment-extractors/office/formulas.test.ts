@@ -21,6 +21,14 @@ for (const [formula, text] of [
     `<m:nary><m:naryPr><m:chr m:val="∑"/></m:naryPr><m:sub>${t("i=1")}</m:sub><m:sup/>${e(t("x"))}</m:nary>`,
     "∑_(i=1)(x)",
   ],
+  [
+    `<m:d>${e(`<m:f><m:fPr><m:type m:val="noBar"/></m:fPr><m:num>${t("n")}</m:num><m:den>${t("k")}</m:den></m:f>`)}</m:d>`,
+    "((n); (k))",
+  ],
+  [
+    `${t("A")}<m:groupChr><m:groupChrPr><m:chr m:val="→"/></m:groupChrPr>${e(t("Δ"))}</m:groupChr>${t("B")}`,
+    "AΔ→B",
+  ],
   [`<m:nary><m:sub/><m:sup/>${e(t("f"))}</m:nary>${t("dx")}`, "∫(f)dx"],
   [`<m:acc><m:accPr><m:chr m:val="\u0305"/></m:accPr>${e(t("x"))}</m:acc>${t("=3")}`, "x\u0305=3"],
   [`<m:acc>${e(t("𝑥"))}</m:acc><m:acc>${e(t("AB"))}</m:acc>`, "𝑥\u0302(AB)\u0302"],

@@ -43,7 +43,8 @@ function written({ name, text, signs }: Open, parent: Open): string {
   const asOne = text.length > 2 || /../su.test(text) ? `(${text})` : text;
   switch (name) {
     case "num":
-      return `(${text})/`;
+      // A binomial coefficient is a fraction without its line.
+      return `(${text})${parent.signs.get("type") === "noBar" ? "; " : "/"}`;
     case "den":
       return `(${text})`;
     case "sub":
@@ -60,6 +61,8 @@ function written({ name, text, signs }: Open, parent: Open): string {
       return (signs.get("chr") ?? "∫") + text;
     case "acc":
       return asOne + (signs.get("chr") ?? "\u0302");
+    case "groupChr":
+      return asOne + (signs.get("chr") ?? "⏟");
     case "bar":
       return asOne + (signs.get("pos") === "top" ? "\u0305" : "\u0332");
     case "d":
