@@ -155,6 +155,8 @@ test("a first publish names the page that colleagues still have in place of a ne
   const folderLink = await linkOf("docs");
   assert.ok((await notesOf("docs/index.html")).includes(`docs is published at ${folderLink},`));
   assert.equal(await notesOf("docs/index.html"), "undefined");
+  await write({ "docs/menu/today.html": PAGE });
+  assert.ok((await notesOf("docs/menu/today.html")).includes("docs is published"));
 
   const link = await linkOf("lunch.html");
   assert.equal(await notesOf("other.html"), "undefined");

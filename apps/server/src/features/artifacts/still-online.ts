@@ -1,6 +1,6 @@
 // Which other pages of the member's a publish leaves as they were.
 import { stat } from "node:fs/promises";
-import { join, posix } from "node:path";
+import { join } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
@@ -34,11 +34,10 @@ export async function formerPageNotes(
   { root, canonical }: RealPlace,
   title: string,
 ): Promise<string[]> {
-  const folder = posix.dirname(canonical);
-  const around = (await publishedFieldsByPath(config, root)).get(folder)?.fields;
-  if (around?.published) {
+  for (const [folder, { fields }] of await publishedFieldsByPath(config, root)) {
+    if (!fields.published || !canonical.startsWith(`${folder}/`)) continue;
     return [
-      `This is a second page, with a link of its own. The folder ${folder} is published at ${around.link}, which wasn't changed. To update that, publish the folder, and withdraw this page unless the member wants both.`,
+      `This is a second page, with a link of its own. The folder ${folder} is published at ${fields.link}, which wasn't changed. To update that, publish the folder, and withdraw this page unless the member wants both.`,
     ];
   }
   const project = await findProjectOfFolder(config.workspaces.filter(isProject), root);
