@@ -17,6 +17,7 @@ type Step =
   | "replace by patch"
   | "sub-agent writes"
   | "member saves"
+  | "member puts an older file back"
   | "saved without a change"
   | "restart";
 
@@ -38,6 +39,11 @@ async function play(steps: readonly Step[]) {
       hooks = await start();
       continue;
     }
+    if (step === "member puts an older file back") {
+      await writeFile(file, `member ${index}\n`);
+      await utimes(file, new Date(), Date.now() / 1000 - 3600);
+      continue;
+    }
     if (step === "member saves" || step === "saved without a change") {
       const added = step === "member saves" ? `member ${index}\n` : "";
       await writeFile(file, (await readFile(file, "utf8")) + added);
@@ -51,6 +57,7 @@ async function play(steps: readonly Step[]) {
     const patchText = "*** Begin Patch\n*** Add File: plan.md\n+agent\n*** End Patch";
     const args = tool === "apply_patch" ? { patchText } : { filePath: "plan.md" };
     const call = { tool, sessionID, args };
+    const began = Date.now();
     try {
       await hooks["tool.execute.before"](call, call);
     } catch (error) {
@@ -60,11 +67,7 @@ async function play(steps: readonly Step[]) {
     if (step === "edit") await writeFile(file, text.replace("first", "edited"));
     else if (step !== "read") await writeFile(file, `agent ${index}\n`);
     await hooks["tool.execute.answer"](call, { text: "" });
-    const state = {
-      status: "completed",
-      input: args,
-      time: { start: Date.now(), end: Date.now() },
-    };
+    const state = { status: "completed", input: args, time: { start: began, end: Date.now() } };
     calls[sessionID]?.push({ type: "tool", tool, state });
   }
   return readFile(file, "utf8");
@@ -79,6 +82,7 @@ for (const steps of [
   ["read", "member saves", "edit", "write"],
   ["read", "restart", "member saves", "write"],
   ["read", "restart", "member saves", "edit", "write"],
+  ["write", "member puts an older file back", "restart", "write"],
 ] satisfies Step[][]) {
   test(`${steps.join(", ")}: what the member saved stays, and the agent is told to read it`, async () => {
     assert.match(await play(steps), /member \d\n.*plan\.md was not replaced: .* Read it again/s);
@@ -91,6 +95,7 @@ for (const steps of [
   ["read", "member saves", "read", "write"],
   ["read", "member saves", "edit", "read", "write", "write"],
   ["read", "write", "restart", "write"],
+  ["write", "member puts an older file back", "read", "restart", "write"],
   ["read", "sub-agent writes"],
   // As by a program that syncs the folder.
   ["write", "saved without a change", "write"],

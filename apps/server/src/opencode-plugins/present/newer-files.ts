@@ -26,6 +26,12 @@ const UNREAD = "unread";
 
 const MOST_COMPARED_BYTES = 4 * MIB;
 
+/** Drives for cameras and USB sticks round a file's time down to two seconds. */
+const TIME_STEP_MS = 2000;
+
+/** Between these the file was last changed, unless somebody has changed it since. */
+type Span = { from: number; to: number };
+
 /**
  * By its content, unless that is large: programs that sync a folder, and editors that save by themselves,
  * often change only a file's time.
@@ -46,30 +52,37 @@ export function createNewerFiles({
   const known = createRecent<string>(5000);
   const keyOf = (chat: string, file: string) => `${chat} ${file}`;
 
-  /** By chat: when its calls before the engine's last start or reload ended, by file. */
-  const earlier = createRecent<ReturnType<typeof readEnds>>(50);
+  /** By chat: what its calls before the engine's last start or reload tell of each file. */
+  const earlier = createRecent<ReturnType<typeof readSpans>>(50);
 
-  async function readEnds(chat: string): Promise<ReadonlyMap<string, number>> {
-    const ends = new Map<string, number>();
+  async function readSpans(chat: string): Promise<ReadonlyMap<string, Span>> {
+    const spans = new Map<string, Span>();
     // What can't be looked up must not keep the agent from writing.
     const { data } = await client
       .call("GET", `/session/${encodeURIComponent(chat)}/message`)
       .catch(() => ({ data: undefined }));
     for (const { tool, state } of chatMessages(data).flatMap(({ parts }) => parts)) {
       const { status, input, time } = fieldsOf(state);
-      const { end } = fieldsOf(time);
+      const { start, end } = fieldsOf(time);
       if (status !== "completed" || typeof end !== "number") continue;
       if (typeof tool !== "string" || !SEEING_TOOLS.includes(tool)) continue;
-      for (const path of readFileCall(tool, input).paths) ends.set(resolve(directory, path), end);
+      // A file that was only read may be of any age. One that is older than the agent's own change is an
+      // earlier version that somebody has put back.
+      const from = tool !== "read" && typeof start === "number" ? start - TIME_STEP_MS : 0;
+      for (const path of readFileCall(tool, input).paths) {
+        spans.set(resolve(directory, path), { from, to: end });
+      }
     }
-    return ends;
+    return spans;
   }
 
-  async function isNewerThanCalls(chat: string, file: string, path: string): Promise<boolean> {
-    const ends = await (earlier.get(chat) ?? earlier.set(chat, readEnds(chat)));
-    const end = ends.get(file) ?? ends.get(resolve(directory, path));
-    const found = end && (await entryAt(file));
-    return !!found && Math.floor(found.mtimeMs) > end;
+  async function hasChangedSinceCalls(chat: string, file: string, path: string): Promise<boolean> {
+    const spans = await (earlier.get(chat) ?? earlier.set(chat, readSpans(chat)));
+    const span = spans.get(file) ?? spans.get(resolve(directory, path));
+    const found = span && (await entryAt(file));
+    if (!found) return false;
+    const changed = Math.floor(found.mtimeMs);
+    return changed < span.from || changed > span.to;
   }
 
   async function noteChanged({ tool, sessionID, args }: Answered): Promise<void> {
@@ -95,8 +108,8 @@ export function createNewerFiles({
         // What a sub-agent was told of the file is what the agent above it had read.
         const above = async () => known.get(keyOf(await chatOfCall(chat).catch(() => chat), file));
         const seen = known.get(key) ?? (await above());
-        const isNewer = seen ? seen !== version : await isNewerThanCalls(chat, file, path);
-        if (!isNewer) return;
+        const hasChanged = seen ? seen !== version : await hasChangedSinceCalls(chat, file, path);
+        if (!hasChanged) return;
         if (call.replaced.includes(path)) throw new Error(newerFileRefusal(path));
         // An edit changes only its own passage, and shows the agent nothing of the others.
         known.set(key, UNREAD);
