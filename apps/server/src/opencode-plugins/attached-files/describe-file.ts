@@ -1,7 +1,10 @@
 // Works out what a file's line says: keeps its bytes, and makes its text copy or lists its entries.
 import { parse } from "node:path";
 import { messageOf } from "@ombrelay/foundation/values/errors";
-import { unreadable } from "../../agent/attachment-extractors/copies/unreadable.ts";
+import {
+  reasonWithAdvice,
+  unreadable,
+} from "../../agent/attachment-extractors/copies/unreadable.ts";
 import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert.ts";
 import type { AttachedFile } from "../../agent/attachment-extractors/lines/file-line.ts";
 import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
@@ -83,7 +86,7 @@ async function contentOf(
   if (!copy) return { unreadable: unreadable("unavailable", kind).reason };
   if (copy.status === "not_needed") return { kind: "text" };
   if (copy.status === "unreadable") {
-    return { unreadable: copy.reason, isFinal: copy.code !== "unavailable" };
+    return { unreadable: reasonWithAdvice(copy), isFinal: copy.code !== "unavailable" };
   }
   if (!("sheets" in copy)) return { textCopy: copy };
   return { textCopy: { path: copy.path, pages: 0, estimated: false }, sheets: copy.sheets };

@@ -4,7 +4,7 @@ import { basename, dirname, join } from "node:path";
 import { after, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
 import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
-import { fixture } from "../../agent/attachment-extractors/testing/documents.ts";
+import { fixture, makePdf } from "../../agent/attachment-extractors/testing/documents.ts";
 import { ombrelayAttachedFiles } from "../ombrelay-attached-files.ts";
 import { ombrelayVisionPrepass } from "../ombrelay-vision-prepass.ts";
 import type { ChatMessage } from "../present/chat-messages.ts";
@@ -51,6 +51,14 @@ test("every kind of file gets its line", async () => {
   for (const [part, line] of [
     [file("harvest.xlsx", fixture("harvest.xlsx")), /sheets?: .*Text copy: .*sheets\.txt/],
     [file("noise.pptx", "noise"), /Copy: .*Can't be read: damaged, or not a PowerPoint file\./],
+    [
+      file("year.xlsx", Buffer.alloc(13_000_000)),
+      /too large to convert\. .* with a script instead\. Its/,
+    ],
+    [
+      file("letter.pdf", makePdf([""])),
+      /Copy: .*scanned images\)\. .* attach screenshots of them\. Its/,
+    ],
     [file("run.py", "print('marker')"), /text file, 15 B\. Copy: .*run\.py\. Read it with Read/],
     [file("Pose.msg", "float64 x"), /text file, 9 B\. Copy: .*Pose\.msg\. Read it with Read/],
     [file("a.bin", "\0\0"), /: file, type application\/octet-stream, 2 B.*It is not text/],

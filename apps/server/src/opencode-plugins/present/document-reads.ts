@@ -21,7 +21,11 @@ import {
   isCopyName,
   makeFolderInInbox,
 } from "../../agent/attachment-extractors/copies/places.ts";
-import { unreadable } from "../../agent/attachment-extractors/copies/unreadable.ts";
+import {
+  reasonWithAdvice,
+  type Unreadable,
+  unreadable,
+} from "../../agent/attachment-extractors/copies/unreadable.ts";
 import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert.ts";
 import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { writeInPlace } from "../../agent/attachment-extractors/write-in-place.ts";
@@ -49,11 +53,8 @@ export function createDocumentReads({
   const originals = createRecent<{ path: string; version?: string }>(MAX_REMEMBERED_COPIES);
 
   async function documentCopyOf(path: string, kind: CopyKind, size: number) {
-    const refusal = ({ code, reason }: { code: string; reason: string }) => {
-      // Without the advice, an agent may give the whole file up.
-      const advice = code === "too_large" ? " Read what you need of it with a script instead." : "";
-      return new Error(`${path} can't be read: ${reason}.${advice}`);
-    };
+    const refusal = (why: Unreadable) =>
+      new Error(`${path} can't be read: ${reasonWithAdvice(why)}.`);
     if (size > MAX_SOURCE_BYTES[kind]) throw refusal(unreadable("too_large", kind));
     const job = { original: path, name: basename(path), mime: "", directory: inbox() };
     const copy = await findOrConvert(kind, job, await readFile(path));

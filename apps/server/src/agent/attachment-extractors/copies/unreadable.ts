@@ -22,6 +22,13 @@ const KIND_WORDS: Record<CopyKind, string> = {
   eml: "an email",
 };
 
+/** For the agent, which may else give the whole file up. */
+const ADVICE: Partial<Record<UnreadableCode, string>> = {
+  too_large: "Read what you need of it with a script instead",
+  scanned:
+    "Its pages can only be looked at as images. Make these with a program that this computer has, or ask the member to attach screenshots of them",
+};
+
 /** These words are the contract with the readers' error messages. */
 const TOO_LARGE =
   /exceeds|inflates past|too large|ZIP64|entry count|above the|longer than|used more than/i;
@@ -39,6 +46,10 @@ export const unreadable = (code: UnreadableCode, kind: CopyKind): Unreadable => 
   code,
   reason: code === "damaged" ? `damaged, or not ${KIND_WORDS[kind]}` : REASONS[code],
 });
+
+/** What the agent is told. Like the reason, it takes a full stop behind it. */
+export const reasonWithAdvice = ({ code, reason }: Unreadable): string =>
+  ADVICE[code] ? `${reason}. ${ADVICE[code]}` : reason;
 
 export const unreadableBecause = (error: unknown, bytes: Uint8Array, kind: CopyKind): Unreadable =>
   unreadable(codeOf(error, bytes, kind), kind);
