@@ -127,6 +127,35 @@ test("a preview draws with the library, and finds neither the bridge nor the app
   assert.deepEqual(report, [true, "object", "undefined", "null", "closed"]);
 });
 
+test("a form is tried in the preview before it is published", async () => {
+  await lay({
+    "signup.html": `<!doctype html><form id="form"><input name="dish" required><button>Sign up</button></form>
+      <dialog open><form method="dialog"><button>Close</button></form></dialog><ul></ul>
+      <script>
+        document.getElementById("form").addEventListener("submit", (event) => {
+          event.preventDefault();
+          brivane.data.add("signups", Object.fromEntries(new FormData(event.target)));
+        });
+        brivane.data.watch("signups", (records) => {
+          document.querySelector("ul").replaceChildren(...records.map(({ createdBy, data }) =>
+            Object.assign(document.createElement("li"), { textContent: createdBy.name + ": " + data.dish })));
+        });
+      </script>`,
+  });
+  await app.newChat();
+  await app.ask("present signup.html");
+  await app.conversation().getByRole("button", { name: "Open" }).click();
+  await app.button("Preview").click();
+  const preview = app.page.frameLocator('iframe[title="Preview of signup.html"]');
+  await preview.getByRole("button", { name: "Close" }).click();
+  await preview.getByRole("dialog").waitFor({ state: "hidden" });
+  await preview.getByRole("button", { name: "Sign up" }).click();
+  await preview.getByRole("textbox").fill("Pie");
+  await preview.getByRole("textbox").press("Enter");
+  await preview.getByText("You: Pie").waitFor();
+  assert.equal(await preview.getByRole("listitem").count(), 1);
+});
+
 test("a link opens beside the chat without a sign-in, walled in, and a pop-up is only offered", async () => {
   const link = await publish("popup.html", '<script>open("https://example.test/offer")</script>');
   const view = await openLink(link);

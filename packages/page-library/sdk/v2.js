@@ -44,6 +44,19 @@
   const isInViewer = parent !== window && /^\/a\/[^/]+\/content\b/.test(location.pathname);
   const store = isInViewer ? askViewer : createMemory();
 
+  // The sandbox of a preview ignores every form, so that not even its submit event fires.
+  function submitInPreview(event) {
+    const button = event.target.closest?.("button, input");
+    const form = button?.form;
+    if (event.defaultPrevented || !form || !/^(?:submit|image)$/.test(button.type)) return;
+    event.preventDefault();
+    if (!form.noValidate && !button.formNoValidate && !form.reportValidity()) return;
+    const sent = new SubmitEvent("submit", { bubbles: true, cancelable: true, submitter: button });
+    const isSent = form.dispatchEvent(sent);
+    if (isSent && form.method === "dialog") form.closest("dialog")?.close(button.value);
+  }
+  if (!isInViewer) addEventListener("click", submitInPreview);
+
   // Pages may by accident write a stored text as HTML. One that would then run as code gets this sign
   // inside the word that makes it run. It is invisible, and taken out of what a page stores.
   const SIGN = "\u2060";
