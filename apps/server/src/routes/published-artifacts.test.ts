@@ -557,6 +557,16 @@ test("a component is previewed as it would be published, without the cloud", asy
   assert.equal(outcome(await preview("p.html")), "400 not_jsx");
 });
 
+test("a new version of a component keeps the title that it was given", async (t) => {
+  const { write, publish } = await runPublishingServer(t);
+  await write({ "a.jsx": "export default () => <p>Courses</p>;" });
+  const titles = [];
+  for (const title of [undefined, "Courses", undefined]) {
+    titles.push((await publish("a.jsx", { title })).body["title"]);
+  }
+  assert.deepEqual(titles, ["a.jsx", "Courses", "Courses"]);
+});
+
 test("pages on a silent drive are named to the member, and all looks at them hold one thread", async (t) => {
   const { publish, write, ask, at } = await runPublishingServer(t);
   await write({ "p.html": PAGE, "a.jsx": "" });

@@ -15,7 +15,11 @@ import {
   rememberPublished,
   warnOnFailure,
 } from "../../core/state/published-artifacts.ts";
-import { recordArtifact, recordMemberPublish } from "../../core/state/workspace-artifacts.ts";
+import {
+  listArtifacts,
+  recordArtifact,
+  recordMemberPublish,
+} from "../../core/state/workspace-artifacts.ts";
 import { type Caller, requireStillWanted } from "./caller.ts";
 import { askCloud, publishedFrom } from "./cloud-answers.ts";
 import { pageTitle } from "./page-title.ts";
@@ -154,15 +158,28 @@ async function withdrawnBefore(
   ];
 }
 
-/** Adds the page to its workspace's Artifacts list. A project's other folder has no list. */
+/** The project whose Artifacts list the folder's files are in. A project's other folder has no list. */
+const listingProject = ({ config }: Publication, folder: string) =>
+  findProjectOfFolder(config.workspaces.filter(isProject), folder);
+
+/** What the Artifacts list calls the file, if it is there. */
+export const listedTitle = (publication: Publication, { root, canonical }: RealPlace) =>
+  warnOnFailure("read a published artifact's title", async () => {
+    const project = await listingProject(publication, root);
+    const rows = project ? await listArtifacts(publication.config, project.id) : [];
+    return rows.find(({ path }) => path === canonical)?.title;
+  });
+
+/** Adds the page to its project's Artifacts list. */
 const recordAsPresented = (
-  { config, title, sessionId, turnId, caller }: Publication,
+  publication: Publication,
   { root, canonical }: RealPlace,
   { kind, html }: Pick<Published, "kind" | "html">,
 ) =>
   warnOnFailure("record a published artifact as presented", async () => {
+    const { config, title, sessionId, turnId, caller } = publication;
     const row = { path: canonical, title: title || null, pageTitle: pageTitle(html), kind };
-    const project = await findProjectOfFolder(config.workspaces.filter(isProject), root);
+    const project = await listingProject(publication, root);
     if (!project) return;
     if (caller.byMember) return await recordMemberPublish(config, project.id, row);
     return await recordArtifact(config, project.id, { ...row, sessionId, turnId });

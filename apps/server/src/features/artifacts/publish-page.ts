@@ -11,6 +11,7 @@ import { artifactPathKey } from "./path-keys.ts";
 import { type RealPlace, realPlaceOf } from "./places.ts";
 import { prepareFiles } from "./prepare.ts";
 import {
+  listedTitle,
   notesField,
   type Publication,
   placeOfRecord,
@@ -26,7 +27,7 @@ export async function publishPage(publication: Publication): Promise<PublishResu
   const place = await realPlaceOf(publication.config, publication.path, "file");
   const bytes = await readPage(publication.port, place);
   await publication.requireAsApproved();
-  const { page, notes } = await preparedPage(place, bytes, publication.title);
+  const { page, notes } = await preparedPage(publication, place, bytes);
   const html = textOfPage(page);
 
   const recordPlace = await placeOfRecord(publication, place);
@@ -67,10 +68,12 @@ async function readPage(port: ArtifactsPort, { path, root, target }: RealPlace):
   throw artifactError(400, "empty_file", message);
 }
 
-async function preparedPage({ target }: RealPlace, bytes: Buffer, givenTitle: string) {
-  const path = target.relative;
+async function preparedPage(publication: Publication, place: RealPlace, bytes: Buffer) {
+  const { relative: path, absolute } = place.target;
   const isComponent = /\.jsx$/i.test(path);
-  const title = givenTitle || basename(target.absolute);
+  // A component has no title of its own, so a new version keeps the one that was given before.
+  const given = publication.title || (isComponent && (await listedTitle(publication, place)));
+  const title = given || basename(absolute);
   const file = { kind: isComponent ? "jsx" : "html", title, path, bytes } as const;
   const { changed, notes } = await prepareFiles([file], "page");
   return { page: changed.get(path) ?? bytes, notes };
