@@ -6,7 +6,8 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { after, type TestContext, test } from "node:test";
+import { after, test } from "node:test";
+import { holdSteadyClock } from "@ombrelay/foundation/testing/steady-clock";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { patient } from "desktop-stand-in";
@@ -60,12 +61,6 @@ async function add(name: string, mood: string) {
   await ask("POST ~/mcp", { name, config });
 }
 
-/** A connector that failed isn't tried again before. */
-function letAMinutePass(t: TestContext) {
-  const now = performance.now.bind(performance);
-  t.mock.method(performance, "now", () => now() + 60_000);
-}
-
 const model = { providerID: MODEL.provider, modelID: MODEL.model };
 /** The agent's reply in a new chat, by default in the first project. */
 async function say(words: string, { url, id }: { url?: string; id?: string } = {}) {
@@ -91,6 +86,7 @@ test("a connector that ended during a call is there again at the next message", 
 });
 
 test("a broken connector isn't started for each message, and is found once it works", async (t) => {
+  const moveClock = holdSteadyClock(t);
   await add("mail", "broken");
   await ask("PUT /app/mcp-servers/mail/tools/greet", { setting: "always_allow" });
   await say("hello");
@@ -99,17 +95,18 @@ test("a broken connector isn't started for each message, and is found once it wo
   assert.match(await say("call mail_greet with {}"), /no tool named mail_greet/);
   assert.deepEqual(await startsOf("mail"), before);
 
-  letAMinutePass(t);
+  moveClock(10_000);
   assert.match(await say("call mail_greet with {}"), /Hello from mail/);
 });
 
 test("the organisation's rail, lost at a reload, is back at a message once the cloud can be reached", async (t) => {
+  const moveClock = holdSteadyClock(t);
   t.after(() => cloud.changeFaults(""));
   cloud.changeFaults(`drop,only=${new URL(cloud.rail.url).pathname}`);
   await ask("POST ~/engine/reload");
   await until(async () => (await server.health()).engine.status === "failed");
   cloud.changeFaults("");
-  letAMinutePass(t);
+  moveClock(10_000);
   await say("hello");
   assert.equal((await server.health()).usable, true);
 });

@@ -5,8 +5,11 @@ import type { EngineMcpRegistration } from "../config/engine-findings.ts";
 
 /** The longest that anything waits for a server. One that was silent for so long isn't waited for again. */
 const PATIENCE_MS = 5000;
-/** The shortest time between two tries of a server that fails. */
-const PAUSE_MS = 60_000;
+/**
+ * The shortest time between two tries of a server that fails. A member who has mended what it lacked, such
+ * as the company's network, writes again soon after.
+ */
+const PAUSE_MS = 10_000;
 
 export type McpTries = ReturnType<typeof createMcpTries>;
 
