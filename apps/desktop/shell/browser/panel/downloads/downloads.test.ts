@@ -15,9 +15,9 @@ const MB = 1024 * 1024;
 async function downloadingTab(t: TestContext) {
   const moveClock = holdSteadyClock(t);
   const scene = await fakePanel(t);
-  const { contents, tabId } = await scene.agentsTab("chat");
+  const { contents, tabId, view } = await scene.agentsTab("chat");
 
-  function begin(name: string, megabytes = 0) {
+  function begin(name: string, megabytes = 0, page: object = contents) {
     const events = new EventEmitter();
     const download = {
       file: "",
@@ -28,6 +28,7 @@ async function downloadingTab(t: TestContext) {
         download.received += more * MB;
         events.emit("updated");
       },
+      complete: () => events.emit("done", {}, "completed"),
     };
     const item = Object.assign(events, {
       getFilename: () => name,
@@ -44,7 +45,7 @@ async function downloadingTab(t: TestContext) {
       "will-download",
       { preventDefault: () => (download.refused = true) },
       item,
-      contents,
+      page,
     );
     return download;
   }
@@ -53,6 +54,8 @@ async function downloadingTab(t: TestContext) {
     ...scene,
     moveClock,
     tabId,
+    contents,
+    view,
     begin,
     told,
     click: () => scene.panel.inputForAgent(contents),
@@ -70,6 +73,31 @@ test("downloads that nobody asked for are refused in one line, which starts anew
   ]);
   begin("g");
   assert.match((await told()).join(), /^Did not download g: .* began it on/);
+});
+
+test("a click on a file that opens in a new tab waits until it is saved, and leaves the agent on its page", async (t) => {
+  const { panel, begin, click, told, tabId, contents, view, views } = await downloadingTab(t);
+  /** What comes first: the answer to the click, or the next turn. */
+  async function clickOnFile() {
+    click();
+    const { createWindow } = view.page.onOpen({ url: "https://tea.example/prices.pdf" });
+    (createWindow as (options: object) => void)({ webContents: {} });
+    const settled = panel.downloadsSettled(contents).then(() => "answered");
+    return { settled, first: await Promise.race([settled, nextTurn("still coming")]) };
+  }
+  const { settled, first } = await clickOnFile();
+  assert.equal(first, "still coming");
+  const { file, complete } = begin("prices.pdf", 1, views.at(-1)!.webContents);
+  complete();
+  await settled;
+  const lines = (await told()).join("\n");
+  assert.match(lines, new RegExp(`is a file .* current tab is ${tabId} again`));
+  assert.ok(lines.includes(`Download saved: ${file}`));
+
+  // The page asks something, which the agent must answer before the file can come.
+  const events: EventEmitter = contents;
+  events.emit("-run-dialog", { dialogType: "confirm", messageText: "Newsletter?" }, () => {});
+  assert.equal((await clickOnFile()).first, "answered");
 });
 
 test("two downloads of one name never share a file, and no name leaves the folder", async (t) => {

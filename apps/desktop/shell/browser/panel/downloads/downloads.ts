@@ -10,7 +10,7 @@ import { sameAddress } from "../../addresses.ts";
 import { inNotice, type Notices } from "../notices.ts";
 import type { Selection } from "../selection.ts";
 import type { TabStore } from "../store.ts";
-import { type AgentsTab, type BrowserTab, isAgentsTab } from "../tab.ts";
+import { type AgentsTab, type BrowserTab, isAgentsTab, livePageOf } from "../tab.ts";
 import {
   AGENT_DOWNLOAD_MAX_BYTES,
   type Counted,
@@ -32,7 +32,7 @@ const DOWNLOAD_WAIT_MS = 30_000;
 const NAMES_TOLD = 5;
 
 type Needs = {
-  store: Pick<TabStore, "browserTabOf">;
+  store: Pick<TabStore, "browserTabOf" | "byId" | "agentTabsOf">;
   notices: Notices;
   selection: Pick<Selection, "leaveEmptyTab">;
   asksMember(page: WebContents): boolean;
@@ -134,21 +134,35 @@ export function createDownloads({ store, notices, selection, asksMember }: Needs
     return true;
   }
 
+  /** Whether a new tab has neither its page nor its file yet. */
+  const isComing = (tab: AgentsTab) =>
+    tab.isArriving && !tab.failure && !tab.wasFile && ledgerOf(tab).taken === 0;
+
   /** A link to a file becomes a download only once its site has responded. */
-  async function waitForResponse(page: WebContents) {
-    const isWaiting = () => !page.isDestroyed() && page.isWaitingForResponse();
+  async function waitForResponse(tab: AgentsTab) {
+    const isWaiting = () => {
+      const page = livePageOf(tab);
+      // A page's dialog also holds up what the page has just opened.
+      if (!page || asksMember(page) || store.byId(tab.openerId)?.dialog) return false;
+      return page.isWaitingForResponse() || isComing(tab);
+    };
     if (!isWaiting()) return;
     const deadline = steadyNow() + RESPONSE_WAIT_MS;
-    while (isWaiting() && !asksMember(page) && steadyNow() < deadline) await wait(RESPONSE_POLL_MS);
+    while (isWaiting() && steadyNow() < deadline) await wait(RESPONSE_POLL_MS);
     await wait(DOWNLOAD_ANNOUNCED_MS);
   }
+
+  /** Sites mostly open their files in new tabs, which have the time of the click that opened them. */
+  const openedByLastClick = ({ chatId, tabId, askedAt }: AgentsTab) =>
+    store.agentTabsOf(chatId).filter((tab) => tab.openerId === tabId && tab.askedAt === askedAt);
 
   /** Waits for the downloads that a verb began, so that its result can name the saved files. */
   async function downloadsSettled(page: WebContents) {
     const tab = store.browserTabOf(page);
     if (!isAgentsTab(tab)) return;
-    await waitForResponse(page);
-    const begun = [...running].filter((download) => download.tab === tab && !download.wasWaitedFor);
+    const tabs = [tab, ...openedByLastClick(tab)];
+    await Promise.all(tabs.map(waitForResponse));
+    const begun = [...running].filter((one) => tabs.includes(one.tab) && !one.wasWaitedFor);
     await firstOf(Promise.all(begun.map(({ ended }) => ended)), { ms: DOWNLOAD_WAIT_MS });
     for (const download of begun.filter((one) => running.has(one))) {
       download.wasWaitedFor = true;
