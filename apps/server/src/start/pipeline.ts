@@ -159,7 +159,7 @@ export function createPipeline(needs: Needs) {
           member,
         };
         const chat = workspace && chatPostOf(sent.method, sent.path, TURN_ACTIONS);
-        const isHandedOver = chatPostOf(sent.method, sent.path, HANDED_OVER);
+        const isHandedOver = Boolean(chatPostOf(sent.method, sent.path, HANDED_OVER));
         const forwarded = isHandedOver ? await keptRequest(request) : request;
         const toDelete = deletedChatOf(request.method, proxyPath);
         const stopped = toDelete ?? chatPostOf(sent.method, sent.path, ["abort"]);
@@ -170,7 +170,9 @@ export function createPipeline(needs: Needs) {
         const input = { config, request: forwarded, url, workspace, proxyPath, permissions, call };
         const send = (signal?: AbortSignal) =>
           messages.watch(sent, () => proxyOpencodeRequest({ ...input, stopped: signal }));
-        const answer = await (chat ? waitingMessages.hold({ workspace, chat }, send) : send());
+        const answer = await (chat
+          ? waitingMessages.hold({ workspace, chat, isHandedOver }, send)
+          : send());
         const events = isEventStream(answer) && contentOf(answer);
         if (events instanceof Readable) addAbortSignal(revocation, events);
         if (counter && workspace)

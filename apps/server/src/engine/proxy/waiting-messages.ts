@@ -1,6 +1,7 @@
 // A message waits here until its project has read the current settings and connected its servers. The
 // engine hears of it only then, so what ends a chat's work must end its waiting messages, too.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
+import { createJobQueues } from "@ombrelay/foundation/async/job-queue";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { assertEngineCanWorkIn } from "../../core/engine-client/engine-folder.ts";
@@ -15,10 +16,14 @@ type Needs = {
 /** The first message of a new chat has no chat yet. */
 type Message = { workspaceId: string; chat: string | undefined };
 
+type Held = { workspace: WorkspaceInfo; chat?: string; isHandedOver?: boolean };
+
 export type WaitingMessages = ReturnType<typeof createWaitingMessages>;
 
 export function createWaitingMessages({ config, reloads }: Needs) {
   const waiting = new Map<AbortController, Message>();
+  /** By chat. What was sent seconds apart goes out together after the wait, and must keep its order. */
+  const turns = createJobQueues();
 
   async function getReady(workspace: WorkspaceInfo, signal: AbortSignal) {
     await engineStateAfterRestart(config, signal);
@@ -31,16 +36,22 @@ export function createWaitingMessages({ config, reloads }: Needs) {
      * Calls `send` once the engine is ready for the message, and rejects as soon as that is stopped.
      * `send` must not hand it over either once its signal aborts: it may find that the engine has
      * ended, and wait for the next one.
+     *
+     * With `isHandedOver`, `send` settles once the engine has the message, and the chat's next one waits
+     * for that.
      */
     async hold<Answer>(
-      { workspace, chat }: { workspace: WorkspaceInfo; chat?: string },
+      { workspace, chat, isHandedOver }: Held,
       send: (stopped: AbortSignal) => Promise<Answer>,
     ): Promise<Answer> {
       const stop = new AbortController();
       const { signal } = stop;
       waiting.set(stop, { workspaceId: workspace.id, chat });
+      const inOrder = <Result>(job: () => Promise<Result>) => (chat ? turns.run(chat, job) : job());
+      const ready = () => firstOf(getReady(workspace, signal), { signal });
       try {
-        await firstOf(getReady(workspace, signal), { signal });
+        if (isHandedOver) return await inOrder(() => ready().then(() => send(signal)));
+        await inOrder(ready);
         return await send(signal);
       } finally {
         waiting.delete(stop);
