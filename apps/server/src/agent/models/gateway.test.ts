@@ -282,7 +282,10 @@ test("a chat longer than its model can read tells the member how to go on", asyn
     return ((await answer.json()) as { error: typeof error }).error;
   };
   const told = await refused([long, long]);
-  assert.match(told.message, /Take back the message .* attach .*100000 tokens pass/);
+  assert.match(
+    told.message,
+    /Choose a model .* take back the message .*Attach .*100000 tokens pass/,
+  );
   assert.equal(told.code, error.code);
   assert.deepEqual(await refused([long]), error);
 });

@@ -102,7 +102,7 @@ function finalRefusal({ headers }: Response, error: Record<string, unknown>): Re
 }
 
 const TOO_LONG =
-  "This chat is longer than its model can read. Take back the message that was too long, or begin a new chat, and attach a long text as a file in place of pasting it.";
+  "This chat is longer than its model can read. Choose a model that can read more, take back the message that was too long, or begin a new chat. Attach a long text as a file in place of pasting it.";
 
 /**
  * The refusal of a chat that is too long, with what the member can do: each later message would be
