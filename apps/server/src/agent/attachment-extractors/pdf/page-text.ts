@@ -21,10 +21,10 @@ const ARABIC_FORM = /[\ufb50-\ufdff\ufe70-\ufefc]/g;
 const OLD_STYLE = /[\uf721-\uf77a]/g;
 /**
  * As in "M¨uller", "Garc´ıa" and "Universit`a": many TeX documents draw an accent and its letter one after the other.
- * "it´s", "O´Neill" and a quotation's "`a" are none of these.
+ * "it´s", "O´Neill" and a quotation's "`any" are none of these, but the words "`a" and "`e" are.
  */
 const DRAWN_ACCENT =
-  /([¨ˆˇ˘˝˚˙¯]|´(?=[aceinouyzıACEINOUYZ])|(?<=\p{L})[`˜](?=[aeinouıAEINOU]))(?<!\p{L}[´`](?=\p{Lu}\p{Ll}))(\p{L})/gu;
+  /([¨ˆˇ˘˝˚˙¯]|´(?=[aceinouyzıACEINOUYZ]|[sS]\p{L})|(?<=\p{L})[`˜](?=[aeinouıAEINOU])|`(?=[aeAE][\s,.?!]))(?<!\p{L}[´`](?=\p{Lu}\p{Ll}))(\p{L})/gu;
 const ACCENTS = new Map(
   Object.entries({
     "¨": "\u0308",
@@ -40,6 +40,8 @@ const ACCENTS = new Map(
     "˜": "\u0303",
   }),
 );
+/** Some fonts draw it first. Behind the wide "C" it leaves a gap, as in "C¸ elik". */
+const DRAWN_CEDILLA = /(?<!\p{L})C¸ (?=\p{Ll})|[cstCST]¸|¸[cstCST]/gu;
 /** Where such letters stand whole, a lone accent is something else. */
 const ACCENTED_LETTER = /[äöüáéíóúàèêëçñ]/i;
 /** What the library gives for a glyph whose character the PDF doesn't tell. A file with a NUL isn't read as text. */
@@ -79,7 +81,7 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
 function withWholeLetters(text: string): string {
   if (ACCENTED_LETTER.test(text)) return text;
   return text
-    .replace(/[cst]¸|¸[cst]/gi, (drawn) => `${drawn.replace("¸", "")}\u0327`.normalize("NFC"))
+    .replace(DRAWN_CEDILLA, (drawn) => `${drawn.replace(/¸ ?/, "")}\u0327`.normalize("NFC"))
     .replace(DRAWN_ACCENT, (drawn, accent: string, letter: string) => {
       const whole = `${letter === "ı" ? "i" : letter}${ACCENTS.get(accent)}`.normalize("NFC");
       return whole.length === 1 ? whole : drawn;

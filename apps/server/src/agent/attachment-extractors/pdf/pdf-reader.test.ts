@@ -124,8 +124,8 @@ for (const [what, content, text] of [
   ],
   [
     "an accent that is drawn beside its letter belongs to it, while an apostrophe stays",
-    "M\\310uller, Garc\\302\\365a, Universit\\301a, Franc\\313ois, fun\\313c\\304ao, \\302Ecole, S\\313ahin, \\307Zak, Ky\\305oto: it\\302s O\\302Neill",
-    "Müller, García, Università, François, função, École, Şahin, Żak, Kyōto: it´s O´Neill",
+    "M\\310uller, Garc\\302\\365a, Universit\\301a, Franc\\313ois, fun\\313c\\304ao, \\302Ecole, S\\313ahin, \\307Zak, Ky\\305oto, C\\313 elik, Le\\302sniewski \\301a Paris: it\\302s O\\302Neill",
+    "Müller, García, Università, François, função, École, Şahin, Żak, Kyōto, Çelik, Leśniewski à Paris: it´s O´Neill",
   ],
 ] as const) {
   test(`a page reads as on paper: ${what}`, async () => {
