@@ -98,7 +98,7 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
     const waiting = panel.dialogOf(page);
     if (!waiting) throw new Error("This tab has no dialog open, so there is nothing to answer.");
     const accept = call.args.accept === true;
-    if (accept && waiting.type === "confirm") panel.inputForAgent(page);
+    if (accept && waiting.isOkClick) panel.inputForAgent(page);
     waiting.answer(accept, stringArg(call.args.text));
     return {
       text: `${accept ? "Accepted" : "Dismissed"} the ${waiting.type} "${pageWords(waiting.message)}".`,

@@ -26,11 +26,12 @@ export function takeOverDialogs(tab: BrowserTab, page: WebContents) {
   events.removeAllListeners(RUN_DIALOG);
 
   events.on(RUN_DIALOG, (request: Request, reply: Reply) => {
+    // The click that opened the dialog may be long past when it's answered. An alert has no other answer
+    // than OK, and any page can show one without a click.
+    const isOkClick = request.dialogType === "confirm" || tab.popups.isOpen();
     function showToMember(messageText: string) {
       const onAnswer: Reply = (accept, text) => {
-        // The click that opened the dialog may be long past. An alert has no other answer than OK, and any
-        // page can show one unasked.
-        if (accept && request.dialogType === "confirm") noteClickOrKey(tab);
+        if (accept && isOkClick) noteClickOrKey(tab);
         reply(accept, text);
       };
       for (const handle of usualHandling) handle.call(page, { ...request, messageText }, onAnswer);
@@ -40,6 +41,7 @@ export function takeOverDialogs(tab: BrowserTab, page: WebContents) {
     const dialog: PageDialog = {
       type: request.dialogType,
       message: request.messageText,
+      isOkClick,
       askMember() {
         tab.dialog = undefined;
         // The box looks like one of the app's own, and the page may be in no window.

@@ -437,8 +437,9 @@ test("after a pop-up has closed itself, or was a file, the member is back on the
   assert.equal(ask("listTabs").length, 3);
 });
 
-test("a page may open a window once the member has said yes to its question, but not for an alert", async (t) => {
-  const { membersTab, views } = await fakePanel(t);
+test("a page may open a window once the member has said yes to its question, but not for an alert that nobody clicked for", async (t) => {
+  const moveClock = holdSteadyClock(t);
+  const { panel, agentsTab, membersTab, views } = await fakePanel(t);
   membersTab();
   const { webContents, page } = views[0]!;
   const openWindow = () => page.onOpen({ url: "https://shop.example/invoice" }).action;
@@ -450,6 +451,14 @@ test("a page may open a window once the member has said yes to its question, but
   events.emit("-run-dialog", { dialogType: "confirm", messageText: "Print it?" }, reply);
   assert.deepEqual(reply.mock.calls[1]?.arguments, [true, ""]);
   assert.equal(openWindow(), "allow");
+
+  // "The invoice opens in a new window."
+  const { contents, view } = await agentsTab("chat");
+  panel.inputForAgent(contents);
+  contents.emit("-run-dialog", { dialogType: "alert", messageText: "It opens" }, reply);
+  moveClock(5000);
+  panel.dialogOf(contents)!.askMember();
+  assert.equal(view.page.onOpen({ url: "https://shop.example/invoice" }).action, "allow");
 });
 
 test("an agent whose pop-ups were files works on in the page that opened them, and leaves no empty tabs", async (t) => {

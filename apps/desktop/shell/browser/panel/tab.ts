@@ -12,6 +12,8 @@ export const AGENT_TAB_SIZE = { width: 1280, height: 800 };
 export type PageDialog = {
   type: string;
   message: string;
+  /** Whether its OK counts as a click, after which the page may open a window. */
+  isOkClick: boolean;
   answer(accept: boolean, text: string): void;
   /** Shows it to the member instead. */
   askMember(): void;
