@@ -71,7 +71,10 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     else shown.at(-1)!.push(piece);
   }
   const marked = withRemarks(withWholeRows(shown), annotations, page.rotate);
-  return withWholeLetters(withSymbols(lineTexts(marked).filter(Boolean).join("\n")))
+  const text = withSymbols(lineTexts(marked).filter(Boolean).join("\n"));
+  // Not by the text: a comment on the page is typed, and has its letters whole.
+  const isDrawn = !pieces.some(({ str }) => ACCENTED_LETTER.test(str));
+  return (isDrawn ? withWholeLetters(text) : text)
     .replace(ARABIC_FORM, (form) => form.normalize("NFKC"))
     .replace(OLD_STYLE, (form) => String.fromCharCode(form.charCodeAt(0) - 0xf700))
     .replace(DIVIDED_WORD, "$1$2")
@@ -79,7 +82,6 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
 }
 
 function withWholeLetters(text: string): string {
-  if (ACCENTED_LETTER.test(text)) return text;
   return text
     .replace(DRAWN_CEDILLA, (drawn) => `${drawn.replace(/¸ ?/, "")}\u0327`.normalize("NFC"))
     .replace(DRAWN_ACCENT, (drawn, accent: string, letter: string) => {

@@ -188,6 +188,12 @@ test("what was filled into a form stands beside its labels, but nothing that is 
   );
 });
 
+test("a comment on a page leaves the page's drawn accents with their letters", async () => {
+  const comment = "<< /Subtype /Text /Rect [900 698 920 716] /Contents (f\\374r wen?) >>";
+  const { text } = await createPdfReader().extractPdfText(makePdf(["M\\310uller"], [comment]));
+  assert.equal(text, "[page 1]\nMüller\n[comment] für wen?");
+});
+
 test("what was filled into a form's table stands below its heading", async () => {
   const value = (rect: string) => `<< /Subtype /Widget /FT /Tx /Rect [${rect}] /V (7) >>`;
   const pdf = makePdf(
