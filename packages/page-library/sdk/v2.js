@@ -35,9 +35,19 @@
       change: (records, { key, data }) => Object.assign(recordOf(records, key), { data }),
       remove: (records, { key }) => void records.delete(recordOf(records, key).key),
     };
+    /** With what the page's block seeds it with. Publishing says what is wrong with a block. */
+    function newCollection(name) {
+      const records = new Map();
+      try {
+        const { seed } = JSON.parse(document.getElementById("brivane-data").textContent)[name];
+        for (const data of seed) operations.add(records, { data });
+      } catch {}
+      return records;
+    }
     return (call) => {
-      if (!collections.has(call.collection)) collections.set(call.collection, new Map());
-      return structuredClone(operations[call.operation](collections.get(call.collection), call));
+      const { collection } = call;
+      if (!collections.has(collection)) collections.set(collection, newCollection(collection));
+      return structuredClone(operations[call.operation](collections.get(collection), call));
     };
   }
 

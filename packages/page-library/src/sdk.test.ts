@@ -8,8 +8,13 @@ import { SDK_FOLDER } from "./folders.ts";
 
 /** Runs the body of an async function in a page that has loaded both scripts. */
 async function inPage(code: string) {
-  const names = JSON.stringify({ collections: { Old: "named_by_the_move" } });
-  const document = { getElementById: () => ({ textContent: names }) };
+  const blocks: Record<string, object> = {
+    "claude-bridge": { collections: { Old: "named_by_the_move" } },
+    "brivane-data": { days: { rule: "owner", seed: [{ name: "Monday" }, { name: "Friday" }] } },
+  };
+  const document = {
+    getElementById: (id: string) => ({ textContent: JSON.stringify(blocks[id]) }),
+  };
   const page = createContext({
     crypto,
     structuredClone,
@@ -68,6 +73,13 @@ test("only a text that would run as HTML is changed, invisibly, and it is stored
     first.map((text: string, at: number) => text === texts[at]),
     [true, false, false],
   );
+});
+
+test("a preview begins with the records that the page is seeded with", async () => {
+  const names = await inPage(`
+    await brivane.data.add("days", { name: "Sunday" });
+    return (await list("days")).map(({ data }) => data.name);`);
+  assert.deepEqual(names, ["Monday", "Friday", "Sunday"]);
 });
 
 test("a moved page's ids hold nothing that could end a string in code, and still find their documents", async () => {
