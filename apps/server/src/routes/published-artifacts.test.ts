@@ -557,6 +557,19 @@ test("a component is previewed as it would be published, without the cloud", asy
   assert.equal(outcome(await preview("p.html")), "400 not_jsx");
 });
 
+test("a new version says that its changed seed isn't shown", async (t) => {
+  const { write, publish } = await runPublishingServer(t);
+  const block = '<script type="application/json" id="brivane-data">{ "days": RULE }</script>';
+  await write({
+    "seeded.html": block.replace("RULE", '{ "seed": [{ "name": "Monday" }] }'),
+    "other.html": `${block.replace("RULE", '"own"')}<script>const seeds = { "seed": 1 }</script>`,
+  });
+  const notes = async (path: string) => (await publish(path)).body["notes"];
+  assert.deepEqual([await notes("seeded.html"), await notes("other.html")], [undefined, undefined]);
+  assert.match(String(await notes("seeded.html")), /only fills a collection that is new/);
+  assert.equal(await notes("other.html"), undefined);
+});
+
 test("a new version of a component keeps the title that it was given", async (t) => {
   const { write, publish } = await runPublishingServer(t);
   await write({ "a.jsx": "export default () => <p>Courses</p>;" });

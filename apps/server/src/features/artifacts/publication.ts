@@ -123,6 +123,12 @@ type Published = {
   html: string;
 };
 
+/** Whether the page's data block states records to begin with. */
+function hasSeeds(html: string): boolean {
+  const start = html.search(/\bid\s*=\s*["']?brivane-data\b/i);
+  return start >= 0 && html.slice(start, html.indexOf("</script", start)).includes('"seed"');
+}
+
 /** Keeps the publish for the badge and the Artifacts list. Returns what the agent has to tell of it. */
 export async function recordPublish(
   publication: Publication,
@@ -133,6 +139,10 @@ export async function recordPublish(
   if (version.version === 1) {
     const former = () => formerPageNotes(publication.config, place, title);
     notes.push(...((await warnOnFailure(READ_RECORDS, former)) ?? []));
+  } else if (hasSeeds(page.html)) {
+    notes.push(
+      "The page's `seed` only fills a collection that is new. If you changed one that was published before, nobody sees that: tell the member to add the record on the page, or let the page add it when its owner opens it.",
+    );
   }
   const isKept = await rememberPublished(publication.config, recordPlace, version, source);
   await recordAsPresented(publication, place, page);
