@@ -437,6 +437,25 @@ test("after a pop-up has closed itself, or was a file, the member is back on the
   assert.equal(ask("listTabs").length, 3);
 });
 
+test("a member who reads on in their own tab is back there once the agent's pop-up was a file", async (t) => {
+  const { panel, ask, agentsTab, membersTab, views, partition } = await fakePanel(t);
+  const { contents, view } = await agentsTab("chat");
+  const own = membersTab();
+  ask("screen", { chatId: "chat", panel: "browser" });
+  ask("show", BOX, own);
+  panel.inputForAgent(contents);
+  const { createWindow } = view.page.onOpen({ url: "https://tea.example/prices.csv" });
+  (createWindow as (options: object) => void)({ webContents: {} });
+  assert.notEqual(ask("state").activeTabId, own);
+  const item = Object.assign(new EventEmitter(), {
+    getFilename: () => "prices.csv",
+    getTotalBytes: () => 1,
+    setSavePath() {},
+  });
+  partition.emit("will-download", {}, item, views.at(-1)!.webContents);
+  assert.equal(ask("state").activeTabId, own);
+});
+
 test("a page may open a window once the member has said yes to its question, but not for an alert that nobody clicked for", async (t) => {
   const moveClock = holdSteadyClock(t);
   const { panel, agentsTab, membersTab, views } = await fakePanel(t);

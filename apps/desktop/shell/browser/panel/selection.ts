@@ -60,16 +60,19 @@ export function createSelection(needs: Needs) {
 
   function bringForward(tab: BrowserTab) {
     const { chatId, tabId } = tab;
+    const former = store.active();
+    if (former && former !== tab && views.isShown(former)) tab.cameOverId = former.tabId;
     if (store.listedOnScreen(tab)) selectBrowserTab(tab);
     pushTo(windowFor(chatId), "ombrelay:browser:panel-opened", { chatId, tabId });
   }
 
   /** From a pop-up that was in front, back to the page that the member was on. */
-  function returnFrom({ openerId }: BrowserTab, wasShown: boolean): boolean {
+  function returnFrom({ openerId, cameOverId }: BrowserTab, wasShown: boolean): boolean {
     const opener = store.byId(openerId);
-    if (!opener || !store.listedOnScreen(opener)) return false;
-    if (wasShown) bringForward(opener);
-    else selectBrowserTab(opener);
+    const former = opener && (store.byId(cameOverId) ?? opener);
+    if (!former || !store.listedOnScreen(former)) return false;
+    if (wasShown) bringForward(former);
+    else selectBrowserTab(former);
     return true;
   }
 

@@ -50,6 +50,8 @@ export type BrowserTab = {
 
   /** The tab whose page opened this one as a pop-up. */
   openerId?: string;
+  /** The tab that the member was looking at when this one came forward. */
+  cameOverId?: string;
   /** The address it was opened for hasn't become a page yet, and may turn out to be a file. */
   isArriving?: boolean;
   /** That address was a file, whose download has ended. */
