@@ -68,9 +68,11 @@ export function createSelection(needs: Needs) {
 
   /** From a pop-up that was in front, back to the page that the member was on. */
   function returnFrom({ openerId, cameOverId }: BrowserTab, wasShown: boolean): boolean {
-    const opener = store.byId(openerId);
-    const former = opener && (store.byId(cameOverId) ?? opener);
-    if (!former || !store.listedOnScreen(former)) return false;
+    if (!openerId) return false;
+    const former = [cameOverId, openerId]
+      .map(store.byId)
+      .find((one) => one && store.listedOnScreen(one));
+    if (!former) return false;
     if (wasShown) bringForward(former);
     else selectBrowserTab(former);
     return true;
