@@ -101,15 +101,18 @@ test("a mint that renews the sign-in renews the connections of all projects, who
   assert.deepEqual(renewals().slice(2), ["w: Bearer made from 2", "other: Bearer made from 2"]);
 });
 
-test("a renewal that meets no network yet, as after a sleep, tries again", async (t) => {
+test("a renewal that meets no network yet, as after a sleep, tries again for minutes", async (t) => {
+  let now = performance.now();
+  t.mock.method(performance, "now", () => now);
   const failures: Error[] = [
     vantorError("vantor_unavailable"),
     new BrivaneSignInError("connection", "offline", "cloud.test"),
   ];
   async function getAccessToken() {
     const failure = failures.pop();
-    if (failure) throw failure;
-    return "access";
+    if (!failure) return "access";
+    now += 80_000;
+    throw failure;
   }
   const { renewed } = renewal(t, { getAccessToken } as object);
   assert.deepEqual(await renewed, { ok: true, unattendedToken: "mail.draft" });

@@ -22,9 +22,12 @@ import { BrivaneSignInError } from "../sign-in/errors.ts";
 const RENEWED: McpRenewal = { ok: true };
 const SIGNED_OUT: McpRenewal = { ok: false, reason: "signed_out" };
 
-/** After a sleep the network takes a while to come back. */
-const NETWORK_WAIT_MS = 60_000;
-const RETRY_MS = 500;
+/**
+ * After a sleep the network takes a while to come back, such as until the member has signed in at a
+ * hotel's page. The run must begin within five minutes, and the last try may take one.
+ */
+const NETWORK_WAIT_MS = 3 * 60_000;
+const RETRY_MS = 1000;
 
 /** For how long a renewed connection will do for the next run, too. Its token lasts fifteen minutes. */
 const FRESH_MS = 5 * 60_000;
