@@ -427,20 +427,24 @@ test("a run that waited for the model until its time limit says why", async (t) 
   });
 });
 
-test("a run whose time limit the computer slept through says so", async (t) => {
-  const desk = await openTaskDesk(t);
-  const { id } = await desk.create();
-  await desk.runNow(id);
-  const awake = os.uptime();
-  t.mock.method(os, "uptime", () => awake + 8 * 3600);
-  syncBuiltinESMExports();
-  t.after(() => {
-    t.mock.restoreAll();
+for (const isDown of [false, true]) {
+  const what = isDown ? "wait for the engine" : "time limit";
+  test(`a run whose ${what} the computer slept through says so`, async (t) => {
+    const desk = await openTaskDesk(t);
+    const { id } = await desk.create();
+    desk.engine.isDown = isDown;
+    await desk.runNow(id);
+    const awake = os.uptime();
+    t.mock.method(os, "uptime", () => awake + 8 * 3600);
     syncBuiltinESMExports();
+    t.after(() => {
+      t.mock.restoreAll();
+      syncBuiltinESMExports();
+    });
+    await desk.lookAt(at("15:00"));
+    assert.equal((await desk.ended(id)).failure, "The computer slept during this run");
   });
-  await desk.lookAt(at("15:00"));
-  assert.equal((await desk.ended(id)).failure, "The computer slept during this run");
-});
+}
 
 test("the time limit doesn't cut off what the member has asked in the run's chat", async (t) => {
   const desk = await openTaskDesk(t);

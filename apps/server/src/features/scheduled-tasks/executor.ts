@@ -15,6 +15,7 @@ import {
   type RunOutcome,
   SIGN_IN_LAPSED,
   SIGN_IN_MESSAGE,
+  SLEPT,
   STOPPED,
 } from "./outcome.ts";
 import { createRunChats } from "./run-chat.ts";
@@ -43,8 +44,8 @@ type WaitingRun = {
   deadline: number;
   /** Aborted when the wait is over without a chat. */
   signal: AbortSignal;
-  /** Resolves when the run has ended. */
-  giveUp(): Promise<void>;
+  /** Ends the run, and resolves when it has ended. */
+  giveUp(failure: Failure): Promise<void>;
 };
 
 export type Executor = ReturnType<typeof createExecutor>;
@@ -132,7 +133,9 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     const over = Promise.withResolvers<void>();
     const givenUp = new AbortController();
     const signal = AbortSignal.any([stopped, givenUp.signal]);
-    function giveUp() {
+    let lateFailure = ENGINE_NOT_READY;
+    function giveUp(failure: Failure) {
+      lateFailure = failure;
       givenUp.abort();
       return over.promise;
     }
@@ -144,7 +147,7 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
       const isReady = await waitForEngine(start.workspaceId, waiting);
       const waitMs = Math.max(listeningWaitMs, deadline - clock());
       const begun = isReady && (await begin(start, waitMs, waiting));
-      if (!begun) await endRun(run, ENGINE_NOT_READY, start.span);
+      if (!begun) await endRun(run, lateFailure, start.span);
     } catch (error) {
       await endRun(run, failed("engine_unavailable", failureMessage(error)), start.span);
     } finally {
@@ -254,7 +257,9 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
       // After the clock was set back, the limits count from then.
       for (const run of waitingRuns) run.deadline = Math.min(run.deadline, now + GRACE_MS);
       const tooLate = waitingRuns.values().filter(({ deadline }) => now >= deadline);
-      await Promise.all([going.expire(now, hasSlept), ...tooLate.map(({ giveUp }) => giveUp())]);
+      const failure = hasSlept ? SLEPT : ENGINE_NOT_READY;
+      const ended = tooLate.map(({ giveUp }) => giveUp(failure));
+      await Promise.all([going.expire(now, hasSlept), ...ended]);
     },
 
     /** Stops what the task has at work, before it is deleted. */
