@@ -60,6 +60,23 @@ test("sign in, choose the organisation, and the agent answers; a restart opens n
   assert.deepEqual(await openedAddresses(), []);
 });
 
+test("a chat goes on when the organisation no longer offers the model that was chosen for it", async (t) => {
+  const chosen = "zur-5.3-plain";
+  await app.newChat();
+  await app.page.getByRole("combobox", { name: "Model" }).selectOption(chosen);
+  t.after(() => app.page.unroute("**/brivane-models"));
+  await app.page.route("**/brivane-models", async (route) => {
+    const response = await route.fetch();
+    const { models } = (await response.json()) as { models: { id: string }[] };
+    await route.fulfill({ response, json: { models: models.filter(({ id }) => id !== chosen) } });
+  });
+  await app.openSettings("Account");
+  await app.button("Refresh").click();
+  await text(chosen).waitFor({ state: "detached" });
+  await app.newChat();
+  assert.match(await app.ask("list the files"), /plan\.md/);
+});
+
 test("the console opens in the browser, signed in, and an embedded frame reaches no cloud", async () => {
   await app.openSettings("Account");
   await app.button("Open console").click();

@@ -60,6 +60,11 @@ function ModelChoice({ draft }: ComposerProps) {
   const models = useStore(account.models);
   const mayChange = useStore(account.policies)?.["allowModelChange"] !== false;
   const { model } = useStore(draft.options) as { model?: { modelID: string } };
+  // As after a change of organisation. The engine would refuse every message of the chat.
+  const isGone = model && models.length > 0 && !models.some(({ id }) => id === model.modelID);
+  useEffect(() => {
+    if (isGone) draft.options.update(({ model: _, ...others }) => others);
+  }, [isGone, draft]);
   if (models.length < 2 || !mayChange) return null;
   const choose = (modelID: string) =>
     draft.options.update((options) => ({ ...options, model: { providerID: "brivane", modelID } }));
