@@ -62,6 +62,9 @@ type Needs = Pick<RouteContext, "config" | "approvals" | "reloadEvents" | "token
 /** Those of `TURN_ACTIONS` that are answered as soon as the engine has them. */
 const HANDED_OVER = ["prompt_async", "command"];
 
+/** After Stop or an undo, what still waits would go on with the very thing that the member took back. */
+const TAKING_BACK = ["abort", "revert"];
+
 /** What the request's log line records besides the response. */
 type Seen = { auth: AuthMode; proxyService?: string; proxyBaseUrl?: string; error?: string };
 
@@ -162,7 +165,7 @@ export function createPipeline(needs: Needs) {
         const isHandedOver = Boolean(chatPostOf(sent.method, sent.path, HANDED_OVER));
         const forwarded = isHandedOver ? await keptRequest(request) : request;
         const toDelete = deletedChatOf(request.method, proxyPath);
-        const stopped = toDelete ?? chatPostOf(sent.method, sent.path, ["abort"]);
+        const stopped = toDelete ?? chatPostOf(sent.method, sent.path, TAKING_BACK);
         if (stopped) waitingMessages.stop((message) => message.chat === stopped);
         if (toDelete && workspace) {
           await stopBeforeDeletion(createWorkspaceOpencodeClient(config, workspace), toDelete);

@@ -75,7 +75,7 @@ test("a message is sent even when its window closes while the engine starts agai
   assert.equal(asked.find(({ request }) => request.endsWith(prompt))?.body, body);
 });
 
-test("a message that still waits for the engine is never sent after Stop, its chat's deletion, a sign-out, its project's removal or the server's end", async (t) => {
+test("a message that still waits for the engine is never sent after Stop, an undo, its chat's deletion, a sign-out, its project's removal or the server's end", async (t) => {
   const { baseUrl, asked } = await startRecordingEngine(t, {});
   const chat = "opencode/session/ses_1";
   const toChat = { path: `${chat}/prompt_async`, body: { parts: [] } };
@@ -85,6 +85,7 @@ test("a message that still waits for the engine is never sent after Stop, its ch
   const ends: [typeof toChat | typeof toNewChat, Ending][] = [
     [toChat, ({ stop }) => stop()],
     [toChat, ({ ask }, id) => ask(`POST /workspace/${id}/${chat}/abort`)],
+    [toChat, ({ ask }, id) => ask(`POST /workspace/${id}/${chat}/revert`)],
     [toChat, ({ ask }, id) => ask(`DELETE /workspace/${id}/${chat}`)],
     [toChat, ({ memberLeft }) => memberLeft()],
     [toNewChat, ({ memberLeft }) => memberLeft()],
