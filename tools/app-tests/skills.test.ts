@@ -68,10 +68,10 @@ test("a changed skill keeps the files that the agent's first draft of the change
   await writeFile(join(letters, "form.md"), "Dear\n");
   await app.newChat();
   const lacking = await app.ask("make a skill letters");
-  assert.match(lacking, /would delete them: "form\.md"\./);
+  assert.match(lacking, /would be without them: "form\.md"\./);
   const [, draft, folder] = /The draft at (.+) is shown.* copy them from (.+) into/.exec(lacking)!;
   await app.ask(`run \`cp "${folder}/form.md" "${draft}"\``);
-  assert.doesNotMatch(await app.ask("show the skill letters"), /delete/);
+  assert.doesNotMatch(await app.ask("show the skill letters"), /without/);
   await app.button("Replace the saved skill").last().click();
   await app.page.getByText("Saved", { exact: true }).first().waitFor();
   assert.deepEqual((await readdir(letters)).sort(), ["SKILL.md", "form.md"]);

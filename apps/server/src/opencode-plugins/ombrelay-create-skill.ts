@@ -70,7 +70,7 @@ async function showDraft(
   return [shown, isOrganisationName && clash, lost].filter(Boolean).join(" ");
 }
 
-/** Says what the skill has today and would lose, since saving replaces its whole folder. */
+/** Says what the skill has now and would lose, since saving replaces its whole folder. */
 async function filesLost(client: EngineClient, name: string, draft: readonly SkillDraftFile[]) {
   const folder = await loadedSkillFolder(client, [name]);
   const present = folder && (await listFiles(folder, { skipsLinks: true }).catch(() => {}));
@@ -80,7 +80,7 @@ async function filesLost(client: EngineClient, name: string, draft: readonly Ski
   if (missing.length === 0) return undefined;
   const listed = missing.slice(0, LISTED).map(({ path }) => JSON.stringify(path));
   const more = missing.length > LISTED ? ` and ${missing.length - LISTED} more` : "";
-  return `The draft lacks files that the skill has now, and saving it would delete them: ${listed.join(", ")}${more}. Unless the member wants that, copy them from ${folder} into the draft and show it again.`;
+  return `The skill has files now that the draft lacks, and once saved it would be without them: ${listed.join(", ")}${more}. Unless the member wants that, copy them from ${folder} into the draft and show it again.`;
 }
 
 /** A catalogue that can't be read names nothing: the Skills list shows a clash later. */
