@@ -28,7 +28,7 @@ type Needs = Pick<LinkNeeds, "openArtifactLink"> & {
 
 /** A new tab lacks a sign-in that the site keeps only in the tab where it was made. */
 const besideMembersText = ({ tabId }: BrowserTab) =>
-  `The member has typed in browser tab ${tabId}, so this address has a tab of its own. If they only signed in there, and this page doesn't know them, load it there: web_navigate with that tab_id.`;
+  `The member has typed in browser tab ${tabId}, so this address has a tab of its own. If they only signed in there, and this page doesn't know them, close this tab with web_act and load the address in ${tabId} with web_navigate.`;
 
 type Outcome = { asksMember?: boolean; isFile?: boolean; failed?: LoadError };
 type Opened = { tab_id?: string; url?: string; message?: string; failed?: LoadError };
