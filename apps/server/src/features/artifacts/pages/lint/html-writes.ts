@@ -3,7 +3,8 @@ import type { AnyNode } from "acorn";
 import { sourceOf } from "../parse-script.ts";
 import { ANY_TEXT, createDanger, DOUBLE_QUOTE, SINGLE_QUOTE, TAG } from "./flow/danger.ts";
 import { createHtmlReader, type Place } from "./flow/html-places.ts";
-import { lastName, memberName, methodCall, type Names, nameOf } from "./flow/names.ts";
+import type { Names } from "./flow/names.ts";
+import { lastName, memberName, methodCall, nameOf } from "./flow/values.ts";
 
 /** What a value may not hold where it stands. */
 const FORBIDDEN: Record<Place, number> = {

@@ -3,7 +3,7 @@
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { AnyNode } from "acorn";
 import { parseScript } from "../parse-script.ts";
-import { childrenOf, lastName, memberName } from "./flow/names.ts";
+import { childrenOf, lastName, memberName } from "./flow/values.ts";
 
 /**
  * Each as it is written: "alert", "new Function", "d3.csv", or "<Icon" for a component. A name that one script

@@ -1,15 +1,7 @@
 // Works out how far a value of a page's script may hold what a member typed.
 import type { AnyNode, CallExpression } from "acorn";
-import {
-  lastName,
-  memberName,
-  methodCall,
-  type Names,
-  nameOf,
-  PASSES_ON,
-  UNKNOWN,
-  type Value,
-} from "./names.ts";
+import { type Names, PASSES_ON } from "./names.ts";
+import { lastName, memberName, methodCall, nameOf, UNKNOWN, type Value } from "./values.ts";
 
 /** What a text may still hold. Only a value without any of it may become a part of code. */
 export const TAG = 1;
