@@ -388,7 +388,7 @@ test("a publish that can't be recorded, as on a full disk, succeeds and says so"
 });
 
 test("the agent's token gets past neither the policy nor the member's approval", async (t) => {
-  const { cloud, write, publish, approve, refresh, at } = await runPublishingServer(t);
+  const { cloud, write, publish, approve, refresh, at, memberLeft } = await runPublishingServer(t);
   await write({ "p.html": PAGE, "other.html": PAGE });
   const approval = { permission: "publish", path: at("p.html") };
   cloud.capabilities = offering({ publish: "ask" });
@@ -406,9 +406,12 @@ test("the agent's token gets past neither the policy nor the member's approval",
   ]);
   assert.equal(outcome(await publish("p.html", { as: "window" })), "201");
 
-  await approve(approval);
-  setArtifactsPort(getArtifactsPort());
-  assert.equal(outcome(await publish("p.html")), "403 publish_not_approved");
+  // A yes ends with the desktop that sent it, and with the member who gave it.
+  for (const replace of [() => setArtifactsPort(getArtifactsPort()), memberLeft]) {
+    await approve(approval);
+    await replace();
+    assert.equal(outcome(await publish("p.html")), "403 publish_not_approved");
+  }
 
   // A stored policy holds through an outage, and until a refresh has stored a looser one.
   cloud.capabilities = offering({ publish: "a-newer-word" });
