@@ -130,10 +130,13 @@ test("a preview draws with the library, and finds neither the bridge nor the app
 test("a form is tried in the preview before it is published", async () => {
   await lay({
     "signup.html": `<!doctype html><form id="form"><input name="dish" required><button>Sign up</button></form>
+      <form><input type="search"></form>
       <dialog open><form method="dialog"><button>Close</button></form></dialog><ul></ul>
       <script>
-        document.getElementById("form").addEventListener("submit", (event) => {
+        addEventListener("submit", (event) => {
+          if (event.target.method === "dialog") return;
           event.preventDefault();
+          if (event.target.id !== "form") return document.getElementById("form").requestSubmit();
           brivane.data.add("signups", Object.fromEntries(new FormData(event.target)));
         });
         brivane.data.watch("signups", (records) => {
@@ -153,7 +156,9 @@ test("a form is tried in the preview before it is published", async () => {
   await preview.getByRole("textbox").fill("Pie");
   await preview.getByRole("textbox").press("Enter");
   await preview.getByText("You: Pie").waitFor();
-  assert.equal(await preview.getByRole("listitem").count(), 1);
+  await preview.getByRole("searchbox").press("Enter");
+  await preview.getByText("You: Pie").nth(1).waitFor();
+  assert.equal(await preview.getByRole("listitem").count(), 2);
 });
 
 test("a link opens beside the chat without a sign-in, walled in, and a pop-up is only offered", async () => {

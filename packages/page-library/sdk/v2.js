@@ -54,18 +54,33 @@
   const isInViewer = parent !== window && /^\/a\/[^/]+\/content\b/.test(location.pathname);
   const store = isInViewer ? askViewer : createMemory();
 
-  // The sandbox of a preview ignores every form, so that not even its submit event fires.
-  function submitInPreview(event) {
-    const button = event.target.closest?.("button, input");
-    const form = button?.form;
-    if (event.defaultPrevented || !form || !/^(?:submit|image)$/.test(button.type)) return;
-    event.preventDefault();
-    if (!form.noValidate && !button.formNoValidate && !form.reportValidity()) return;
-    const sent = new SubmitEvent("submit", { bubbles: true, cancelable: true, submitter: button });
-    const isSent = form.dispatchEvent(sent);
-    if (isSent && form.method === "dialog") form.closest("dialog")?.close(button.value);
+  /** As the browser does it, with the event that the page listens for. */
+  function submit(form, submitter = null) {
+    if (!form.noValidate && !submitter?.formNoValidate && !form.reportValidity()) return;
+    const event = new SubmitEvent("submit", { bubbles: true, cancelable: true, submitter });
+    if (!form.dispatchEvent(event) || form.method !== "dialog") return;
+    form.closest("dialog")?.close(submitter?.value);
   }
-  if (!isInViewer) addEventListener("click", submitInPreview);
+
+  // The sandbox of a preview ignores every form, so that not even its submit event fires.
+  if (!isInViewer) {
+    const BUTTON = "button:not([type=button], [type=reset]), input:is([type=submit], [type=image])";
+    HTMLFormElement.prototype.requestSubmit = function (submitter) {
+      submit(this, submitter);
+    };
+    addEventListener("click", (event) => {
+      const button = event.target.closest?.(BUTTON);
+      if (!button?.form || event.defaultPrevented) return;
+      event.preventDefault();
+      submit(button.form, button);
+    });
+    // Where a form has a button, Enter clicks it.
+    addEventListener("keydown", ({ key, target, isComposing, defaultPrevented }) => {
+      if (key !== "Enter" || isComposing || defaultPrevented || !target.matches?.("input")) return;
+      const { form } = target;
+      if (form && !Array.from(form.elements).some((one) => one.matches(BUTTON))) submit(form);
+    });
+  }
 
   // Pages may by accident write a stored text as HTML. One that would then run as code gets this sign
   // inside the word that makes it run. It is invisible, and taken out of what a page stores.

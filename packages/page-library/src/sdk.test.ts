@@ -19,6 +19,7 @@ async function inPage(code: string) {
     crypto,
     structuredClone,
     document,
+    HTMLFormElement: class {},
     addEventListener() {},
     setTimeout() {},
     clearTimeout() {},
