@@ -116,6 +116,17 @@ test("chats that found no room are still owed after the member runs the move aga
   assert.deepEqual([chats(), entryOf("chats")?.status], [[], "done"]);
 });
 
+test("chats that the member brings to this computer after a finished move still come", async (t) => {
+  const { roots, source, start, chats, entryOf } = await install(t);
+  const move = await start();
+  putChats(roots.engine.db, []);
+  putChats(source, [OWN]);
+  await move.runAgain();
+  assert.equal(entryOf("chats")?.status, "partly done");
+  await start();
+  assert.deepEqual(chats(), ["own"]);
+});
+
 test("a database that is cut off is set aside, untouched and private, at the third start", async (t) => {
   const { roots, source, start, state, entryOf } = await install(t);
   putChats(source, [OWN]);

@@ -26,8 +26,10 @@ export async function moveChats(context: MoveStepContext): Promise<MoveStepResul
     skipped(source, "the old chat database is an empty file, nothing to move");
     return DONE;
   }
-  // Only a move that has not yet brought the chats may replace the engine's database.
-  const isSettled = context.wasDone || context.copy || context.wasPlaced(roots.engine.db);
+  // Only a move that has not yet brought the chats may replace the engine's database. A step that
+  // found no old database is done, too, but has no state.
+  const cameToAnEnd = context.wasDone && existsSync(roots.owner.chatsFile);
+  const isSettled = cameToAnEnd || context.copy || context.wasPlaced(roots.engine.db);
   if (existsSync(roots.engine.db) && isSettled) skipped(source, HOLDS_CHATS);
   else {
     const ended = await withDatabaseThread((run) => moveDatabase(context, run, source));
