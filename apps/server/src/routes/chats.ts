@@ -3,7 +3,7 @@ import { Readable } from "node:stream";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { plainWrite, readRequiredText, readStringField } from "../core/changes/write-steps.ts";
 import type { ChatListQuery, ServerConfig } from "../core/config/server-config.ts";
-import { stopBeforeDeletion } from "../core/engine-client/chats-of-projects.ts";
+import { stopChat } from "../core/engine-client/chats-of-projects.ts";
 import { assertDone, createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { createResponse } from "../core/http/answers.ts";
 import {
@@ -115,7 +115,7 @@ export function createChatRoutes({
     "DELETE /workspace/:id/sessions/:sessionId": plainWrite(async (context) => {
       const client = await clientOf(context);
       const sessionID = chatIn(context);
-      await stopBeforeDeletion(client, sessionID);
+      await stopChat(client, sessionID);
       assertDone(await client.session.delete({ sessionID }), `/session/${sessionID}`);
       await onChatDeleted(sessionID);
       return { ok: true };

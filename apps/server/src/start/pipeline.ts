@@ -7,7 +7,7 @@ import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { isErrorType } from "@ombrelay/telemetry";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { isMemberRequest, mayAnswerAgent } from "../core/desktop-slots/member-request.ts";
-import { stopBeforeDeletion } from "../core/engine-client/chats-of-projects.ts";
+import { stopChat } from "../core/engine-client/chats-of-projects.ts";
 import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { isEventStream } from "../core/engine-client/event-stream.ts";
 import { contentOf } from "../core/http/answers.ts";
@@ -168,7 +168,7 @@ export function createPipeline(needs: Needs) {
         const stopped = toDelete ?? chatPostOf(sent.method, sent.path, TAKING_BACK);
         if (stopped) waitingMessages.stop((message) => message.chat === stopped);
         if (toDelete && workspace) {
-          await stopBeforeDeletion(createWorkspaceOpencodeClient(config, workspace), toDelete);
+          await stopChat(createWorkspaceOpencodeClient(config, workspace), toDelete);
         }
         const input = { config, request: forwarded, url, workspace, proxyPath, permissions, call };
         const send = (signal?: AbortSignal) =>

@@ -102,13 +102,13 @@ export async function stopRunningSessions(config: ServerConfig, before: Promise<
   await Promise.all([before, ...usedClients(config).map((one) => stopRunningIn(one, before))]);
 }
 
-/** A tool that doesn't end doesn't hold up the deletion of its chat. */
+/** A tool that doesn't end holds up nothing else. */
 const STOP_WAIT_MS = 2000;
 
 /**
- * Stops a chat that is to be deleted. The engine promises only that the chat is gone, and nobody could
- * stop its agent any more. If this fails, the deletion says why.
+ * Stops one chat, as the member's Stop does. Call it before a deletion, too: the engine promises only
+ * that the chat is gone, and nobody could stop its agent any more.
  */
-export async function stopBeforeDeletion({ session }: EngineClient, sessionID: string) {
+export async function stopChat({ session }: EngineClient, sessionID: string) {
   await firstOf(session.abort({ sessionID }), { ms: STOP_WAIT_MS });
 }

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
 import { until } from "../../testing/until.ts";
 import { createWaitingMessages } from "./waiting-messages.ts";
 
@@ -33,4 +34,18 @@ test("messages that waited together reach their chat in the order they were sent
   turn!.resolve();
   await Promise.all(sent);
   assert.ok(taken.indexOf("Here is the brief.") < taken.indexOf("Keep it short."), String(taken));
+});
+
+test("a message that was on its way to the engine when the member pressed Stop is stopped there", async (t) => {
+  const { baseUrl, asked } = await startRecordingEngine(t, { "POST /session/ses_1/abort": true });
+  const workspace = { id: "ws_1", workspaceType: "remote", baseUrl } as WorkspaceInfo;
+  const { hold, stop } = createWaitingMessages({
+    config: { workspaces: [workspace] } as unknown as ServerConfig,
+    reloads: { async readCurrentSettings() {} },
+  });
+  await hold({ workspace, chat: "ses_1", isHandedOver: true }, async () => stop(() => true));
+  assert.deepEqual(
+    asked.map(({ request }) => request),
+    ["POST /session/ses_1/abort"],
+  );
 });

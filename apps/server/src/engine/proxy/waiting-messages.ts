@@ -4,6 +4,8 @@ import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { createJobQueues } from "@ombrelay/foundation/async/job-queue";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
+import { stopChat } from "../../core/engine-client/chats-of-projects.ts";
+import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
 import { assertEngineCanWorkIn } from "../../core/engine-client/engine-folder.ts";
 import { engineStateAfterRestart } from "../../core/engine-client/restarts.ts";
 import { ApiError } from "../../core/http/errors.ts";
@@ -49,8 +51,16 @@ export function createWaitingMessages({ config, reloads }: Needs) {
       waiting.set(stop, { workspaceId: workspace.id, chat });
       const inOrder = <Result>(job: () => Promise<Result>) => (chat ? turns.run(chat, job) : job());
       const ready = () => firstOf(getReady(workspace, signal), { signal });
+      async function handOver() {
+        await ready();
+        const answer = await send(signal);
+        // With a large attachment that takes seconds. A Stop meanwhile found nothing to stop.
+        if (signal.aborted && chat)
+          await stopChat(createWorkspaceOpencodeClient(config, workspace), chat);
+        return answer;
+      }
       try {
-        if (isHandedOver) return await inOrder(() => ready().then(() => send(signal)));
+        if (isHandedOver) return await inOrder(handOver);
         await inOrder(ready);
         return await send(signal);
       } finally {
