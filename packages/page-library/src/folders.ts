@@ -13,7 +13,7 @@ const INPUTS = ["package.json", "data.md", "src/library.ts", "src/fonts.ts"];
 export const SDK_FOLDER = join(PACKAGE, "sdk");
 
 /** Writes the library into a folder named for its version, inside `folder`. */
-export async function writeLibrary(folder: string): Promise<void> {
+async function writeLibrary(folder: string): Promise<void> {
   const version = join(folder, LIBRARY_VERSION);
   await mkdir(version, { recursive: true });
   for (const [name, content] of libraryFiles()) await writeFile(join(version, name), content());

@@ -9,7 +9,7 @@ import { signInOf } from "../addresses.ts";
 import type { TabStore } from "./store.ts";
 import { type BrowserTab, shownUrlOf } from "./tab.ts";
 
-export const listedTabs = (store: TabStore) =>
+const listedTabs = (store: TabStore) =>
   store.all().filter(({ contents }) => !contents?.isDestroyed());
 
 export const browserStatePayload = (store: TabStore, text: PanelText): BrowserState => ({

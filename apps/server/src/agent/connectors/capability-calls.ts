@@ -41,7 +41,7 @@ export function catalogueIdOf(meta: unknown): string | undefined {
   return typeof id === "string" ? id : undefined;
 }
 
-export const textPartsOf = ({ content }: ToolResult): string[] =>
+const textPartsOf = ({ content }: ToolResult): string[] =>
   content.flatMap(({ type, text }) => (type === "text" && text !== undefined ? text : []));
 
 /** What the agent reads of a result. A part may also be a file, of which only a text can be handed on. */

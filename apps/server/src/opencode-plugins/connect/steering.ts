@@ -33,7 +33,7 @@ export async function readSteering(turn: Turn, { waitMs = WAIT_MS } = {}): Promi
 }
 
 /** The section for the rail's health report, which is missing when it couldn't be read. */
-export function routingOf(health: unknown) {
+function routingOf(health: unknown) {
   const { usable, usableByCurrentModel, phase, desired } = fieldsOf(health);
   if (usable === true && usableByCurrentModel !== false) return "cloud-connection";
   if (phase === "engine_disabled") return "connect-disabled";
