@@ -12,6 +12,7 @@ import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { runtimeDbPath } from "../../core/state/runtime-database.ts";
 import { writeOmbrelayAppConfig } from "../../core/state/settings-documents.ts";
 import { noteEngineBinary } from "../../engine/configuration/file.ts";
+import { createPermissionAnswers } from "../../engine/proxy/permission-answers.ts";
 import { CONTINUATION_MARK } from "../../opencode-plugins/present/cut-replies.ts";
 import { ROUND_MARK } from "../../opencode-plugins/present/goal-rounds.ts";
 import { until } from "../../testing/until.ts";
@@ -59,6 +60,21 @@ test("a run's chat gets a dated title, the prompt and the variables' names, and 
     [await markOf(desk), desk.engine.streams.size, spans],
     [undefined, 0, ["chat1", undefined]],
   );
+});
+
+test("a run's chat is known as one from its first moment, so that no window lists it", async (t) => {
+  let known: Promise<ReadonlySet<string>> | undefined;
+  function beginRun() {
+    queueMicrotask(() => {
+      known = desk.service.runChats("site");
+    });
+    return undefined;
+  }
+  const permissions = { ...createPermissionAnswers(async () => false), beginRun };
+  const desk = await openTaskDesk(t, {}, { permissions });
+  const { id } = await desk.create();
+  await desk.runNow(id);
+  assert.deepEqual([...(await known!)], ["chat1"]);
 });
 
 const refused = ["POST /permission/ask/reply", "POST /session/chat1/abort"];

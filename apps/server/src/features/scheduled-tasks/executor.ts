@@ -183,18 +183,19 @@ export function createExecutor(context: TaskContext, tokens: RunTokens) {
     let active: ActiveRun | undefined;
     let failure: RunOutcome;
     try {
+      run.model = await chats.modelFor(task);
       // The member may have deleted it while the engine was waited for.
       if (!store.getTask(task.id)) throw noSuchTask();
       const sessionID = await chats.create(client, task);
       run.sessionId = sessionID;
       permissions.beginRun(sessionID, runRules(task));
-      await chats.markRunChat(workspaceId, sessionID, true);
-      if (token !== undefined)
-        tokens.keep(sessionID, { token, workspaceId, allowances: runAllowancesOf(task) });
-      run.model = await chats.modelFor(task);
+      // Stored at once: the windows hear of the new chat, and take it for the member's until then.
       if (isStored) store.attachChat(run);
       else store.insertRun(run);
       isStored = true;
+      await chats.markRunChat(workspaceId, sessionID, true);
+      if (token !== undefined)
+        tokens.keep(sessionID, { token, workspaceId, allowances: runAllowancesOf(task) });
       span?.attach(sessionID);
 
       const parts = [{ type: "text" as const, text: task.prompt }];
