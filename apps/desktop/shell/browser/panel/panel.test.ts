@@ -437,23 +437,39 @@ test("after a pop-up has closed itself, or was a file, the member is back on the
   assert.equal(ask("listTabs").length, 3);
 });
 
-test("a member who reads on in their own tab is back there once the agent's pop-up was a file", async (t) => {
+test("a member who reads on in their own tab is back there once the agent's pop-up was a file, and never in that file's empty tab", async (t) => {
   const { panel, ask, agentsTab, membersTab, views, partition } = await fakePanel(t);
-  const { contents, view } = await agentsTab("chat");
+  const { view, tabId } = await agentsTab("chat");
   const own = membersTab();
+  const front = () => ask("state").activeTabId;
   ask("screen", { chatId: "chat", panel: "browser" });
+  function clickOpens(url: string, { webContents, page } = view) {
+    panel.inputForAgent(webContents);
+    (page.onOpen({ url }).createWindow as (options: object) => void)({ webContents: {} });
+    return views.at(-1)!;
+  }
+  function clickOnFile(from = view) {
+    const item = Object.assign(new EventEmitter(), {
+      getFilename: () => "prices.csv",
+      getTotalBytes: () => 1,
+      setSavePath() {},
+    });
+    const { webContents } = clickOpens("https://tea.example/prices.csv", from);
+    partition.emit("will-download", {}, item, webContents);
+  }
   ask("show", BOX, own);
-  panel.inputForAgent(contents);
-  const { createWindow } = view.page.onOpen({ url: "https://tea.example/prices.csv" });
-  (createWindow as (options: object) => void)({ webContents: {} });
-  assert.notEqual(ask("state").activeTabId, own);
-  const item = Object.assign(new EventEmitter(), {
-    getFilename: () => "prices.csv",
-    getTotalBytes: () => 1,
-    setSavePath() {},
-  });
-  partition.emit("will-download", {}, item, views.at(-1)!.webContents);
-  assert.equal(ask("state").activeTabId, own);
+  clickOnFile();
+  assert.equal(front(), own);
+
+  ask("hide");
+  ask("selectTab", tabId);
+  const portal = clickOpens("https://tea.example/portal");
+  portal.webContents.emit("did-navigate", {}, "https://tea.example/portal");
+  ask("show", BOX);
+  clickOnFile(portal);
+  portal.webContents.close();
+  await nextTurn();
+  assert.equal(front(), tabId);
 });
 
 test("a page may open a window once the member has said yes to its question, but not for an alert that nobody clicked for", async (t) => {

@@ -58,12 +58,16 @@ export function createSelection(needs: Needs) {
     return tab.tabId;
   }
 
-  function bringForward(tab: BrowserTab) {
+  function showInPanel(tab: BrowserTab) {
     const { chatId, tabId } = tab;
-    const former = store.active();
-    if (former && former !== tab && views.isShown(former)) tab.cameOverId = former.tabId;
     if (store.listedOnScreen(tab)) selectBrowserTab(tab);
     pushTo(windowFor(chatId), "ombrelay:browser:panel-opened", { chatId, tabId });
+  }
+
+  function bringForward(tab: BrowserTab) {
+    const former = store.active();
+    if (former && former !== tab && views.isShown(former)) tab.cameOverId = former.tabId;
+    showInPanel(tab);
   }
 
   /** From a pop-up that was in front, back to the page that the member was on. */
@@ -73,7 +77,7 @@ export function createSelection(needs: Needs) {
       .map(store.byId)
       .find((one) => one && store.listedOnScreen(one));
     if (!former) return false;
-    if (wasShown) bringForward(former);
+    if (wasShown) showInPanel(former);
     else selectBrowserTab(former);
     return true;
   }
