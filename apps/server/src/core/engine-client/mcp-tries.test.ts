@@ -15,3 +15,17 @@ test("each project waits for a server that several start at once, and none for o
     assert.equal(tries.begin("notes").patienceMs, patienceMs, `after ${at} ms`);
   }
 });
+
+test("a server that takes long to start is left to it, and one that failed is tried again soon", (t) => {
+  let now = 0;
+  t.mock.method(performance, "now", () => now);
+  const tries = createMcpTries();
+  const { end } = tries.begin("notes");
+  now = 15_000;
+  assert.equal(tries.isDue("notes"), false);
+  end({ name: "notes", status: "failed" });
+  assert.equal(tries.isDue("notes"), true);
+  tries.begin("notes");
+  now += 60_000;
+  assert.equal(tries.isDue("notes"), true);
+});

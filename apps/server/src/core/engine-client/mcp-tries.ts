@@ -10,11 +10,14 @@ const PATIENCE_MS = 5000;
  * as the company's network, writes again soon after.
  */
 const PAUSE_MS = 10_000;
+/** A program may be downloaded at its start, which another try would begin anew. */
+const SLOW_START_MS = 60_000;
 
 export type McpTries = ReturnType<typeof createMcpTries>;
 
 type Try = {
-  triedAt: number;
+  /** When it may be tried again if it fails. */
+  dueAt: number;
   /** When the first of the tries began that it left unanswered; undefined if it answered the latest. */
   silentSince: number | undefined;
 };
@@ -28,7 +31,7 @@ export function createMcpTries(longestWaitMs = PATIENCE_MS) {
     begin(name: string) {
       const triedAt = steadyNow();
       const silentSince = unconnected.get(name)?.silentSince ?? triedAt;
-      const latest: Try = { triedAt, silentSince };
+      const latest: Try = { dueAt: triedAt + SLOW_START_MS, silentSince };
       unconnected.set(name, latest);
       return {
         /** How long to wait for it. Several projects may start it at once, each with the whole time. */
@@ -36,6 +39,7 @@ export function createMcpTries(longestWaitMs = PATIENCE_MS) {
         /** Call it with what came of it, unless the engine was reloaded meanwhile. */
         end({ status }: EngineMcpRegistration): void {
           if (unconnected.get(name) !== latest) return;
+          latest.dueAt = triedAt + PAUSE_MS;
           const isInTime = steadyNow() - triedAt < longestWaitMs;
           if (status !== "failed" && (status || isInTime)) unconnected.delete(name);
           if (isInTime) latest.silentSince = undefined;
@@ -44,8 +48,7 @@ export function createMcpTries(longestWaitMs = PATIENCE_MS) {
     },
     /** Whether a server that has failed may be started again. One that had connected may at once. */
     isDue(name: string): boolean {
-      const last = unconnected.get(name);
-      return !last || steadyNow() - last.triedAt >= PAUSE_MS;
+      return steadyNow() >= (unconnected.get(name)?.dueAt ?? 0);
     },
   };
 }
