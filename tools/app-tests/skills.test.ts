@@ -72,7 +72,7 @@ test("a changed skill keeps the files that the agent's first draft of the change
   const [, draft, folder] = /The draft at (.+) is shown.* copy them from (.+) into/.exec(lacking)!;
   await app.ask(`run \`cp "${folder}/form.md" "${draft}"\``);
   assert.doesNotMatch(await app.ask("show the skill letters"), /without/);
-  await app.button("Replace the saved skill").last().click();
+  await app.button("Replace the saved skill").nth(1).click();
   await app.page.getByText("Saved", { exact: true }).first().waitFor();
   assert.deepEqual((await readdir(letters)).sort(), ["SKILL.md", "form.md"]);
 });
