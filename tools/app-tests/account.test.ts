@@ -77,6 +77,21 @@ test("a chat goes on when the organisation no longer offers the model that was c
   assert.match(await app.ask("list the files"), /plan\.md/);
 });
 
+test("a chat at work is stopped when the member chooses another organisation", async () => {
+  const choose = async (organisation: string) => {
+    await app.openSettings("Account");
+    await app.button(`Use ${organisation}`).click();
+    await app.button(`Use ${organisation}`).waitFor({ state: "detached" });
+  };
+  await app.newChat();
+  await app.say("run `touch begun && sleep 600`");
+  await waitFor("the command", async () => existsSync(join(app.project, "begun")));
+  await choose("Ada Lind");
+  await app.page.getByRole("button", { name: /^Run .touch begun/ }).click();
+  assert.match(await app.answer(), /Stopped\.$/);
+  await choose("Example Works");
+});
+
 test("the console opens in the browser, signed in, and an embedded frame reaches no cloud", async () => {
   await app.openSettings("Account");
   await app.button("Open console").click();
