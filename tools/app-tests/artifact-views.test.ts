@@ -131,10 +131,11 @@ test("a form is tried in the preview before it is published", async () => {
   await lay({
     "signup.html": `<!doctype html><form id="form"><input name="dish" required><button>Sign up</button></form>
       <form><input type="search"></form>
-      <dialog open><form method="dialog"><button>Close</button></form></dialog><ul></ul>
+      <dialog open><form method="dialog"><button>Close</button></form></dialog>
+      <dialog open><form><button formmethod="dialog">Cancel</button></form></dialog><ul></ul>
       <script>
         addEventListener("submit", (event) => {
-          if (event.target.method === "dialog") return;
+          if (event.target.closest("dialog")) return;
           event.preventDefault();
           if (event.target.id !== "form") return document.getElementById("form").requestSubmit();
           brivane.data.add("signups", Object.fromEntries(new FormData(event.target)));
@@ -150,8 +151,11 @@ test("a form is tried in the preview before it is published", async () => {
   await app.conversation().getByRole("button", { name: "Open" }).click();
   await app.button("Preview").click();
   const preview = app.page.frameLocator('iframe[title="Preview of signup.html"]');
-  await preview.getByRole("button", { name: "Close" }).click();
-  await preview.getByRole("dialog").waitFor({ state: "hidden" });
+  for (const name of ["Cancel", "Close"]) {
+    const button = preview.getByRole("button", { name });
+    await button.click();
+    await button.waitFor({ state: "hidden" });
+  }
   await preview.getByRole("button", { name: "Sign up" }).click();
   await preview.getByRole("textbox").fill("Pie");
   await preview.getByRole("textbox").press("Enter");

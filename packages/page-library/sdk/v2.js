@@ -58,7 +58,8 @@
   function submit(form, submitter = null) {
     if (!form.noValidate && !submitter?.formNoValidate && !form.reportValidity()) return;
     const event = new SubmitEvent("submit", { bubbles: true, cancelable: true, submitter });
-    if (!form.dispatchEvent(event) || form.method !== "dialog") return;
+    const method = submitter?.formMethod || form.method;
+    if (!form.dispatchEvent(event) || method !== "dialog") return;
     form.closest("dialog")?.close(submitter?.value);
   }
 
