@@ -643,7 +643,7 @@ describe("the member", () => {
 
   test("has the agent attach a file of the project, but none from elsewhere", async (t) => {
     const url = site.page(
-      `<button onclick="this.nextSibling.click()">Upload</button><input type="file" hidden onchange="document.title = this.files[0].name">`,
+      `<button onclick="this.nextSibling.click()">Upload</button><input type="file" hidden onchange="document.title = this.files[0].name"><input type="file" multiple aria-label="Receipts">`,
     );
     const { agent } = await browseInChat(t, url);
     const uid = uidOf(await agent.text("snapshot"), "Upload");
@@ -653,9 +653,15 @@ describe("the member", () => {
     await writeFile(outside, "secret");
     // The route checks again, for a caller that goes around the tool.
     await assert.rejects(agent.text("fill", { uid, files: [outside] }), /\[outside-folders\]/);
-    const attach = `call web_fill with ${JSON.stringify({ uid, files: ["plan.md"] })}`;
-    assert.match(await app.ask(attach), /Attached .*plan\.md to/);
-    assert.match(await agent.text("snapshot"), /RootWebArea "plan\.md"/);
+    const attach = (field: number, ...files: string[]) =>
+      app.ask(`call web_fill with ${JSON.stringify({ uid: field, files })}`);
+    assert.match(await attach(uid, "plan.md"), /Attached .*plan\.md to/);
+    await writeFile(join(app.project, "receipt.txt"), "tea");
+    assert.match(await attach(uid, "receipt.txt", "plan.md"), /"Upload": it takes one file at a t/);
+    const snapshot = await agent.text("snapshot");
+    assert.match(snapshot, /RootWebArea "plan\.md"/);
+    await attach(uidOf(snapshot, "Receipts"), "receipt.txt", "plan.md");
+    assert.match(await agent.text("snapshot"), /"Receipts" value="2 files"/);
   });
 
   test("is asked before unsaved text is left, and finds no empty tab after a download", async (t) => {

@@ -94,11 +94,21 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
           `Did not attach files to ${named}: it is no file field. If clicking it opens a file chooser, click it first. Nothing was attached.`,
         );
       }
-      ended.throwIfAborted();
+      const { sessionId } = chooser ?? node;
       const field = { objectId, backendNodeId: chooser?.backendNodeId };
+      if (files.length > 1) {
+        const { node } = await tab.send("DOM.describeNode", field, sessionId);
+        // Chromium would keep the first file and drop the others without an error.
+        if (!node.attributes?.includes("multiple")) {
+          throw new Error(
+            `Did not attach files to ${named}: it takes one file at a time. Nothing was attached.`,
+          );
+        }
+      }
+      ended.throwIfAborted();
       const sentence = `Attached ${files.join(", ")} to ${named}`;
       acting(sentence);
-      await tab.send("DOM.setFileInputFiles", { files, ...field }, (chooser ?? node).sessionId);
+      await tab.send("DOM.setFileInputFiles", { files, ...field }, sessionId);
       return sentence;
     });
   }
