@@ -73,7 +73,7 @@ export function createPdfTool(context: PresentContext): PluginTool {
       throw new Error(`${out} doesn't end in .pdf, so nothing was printed.`);
     const assertFree = async () => {
       if (await isFree(out, call)) return;
-      const message = `${out} is there already and was not made by this chat, or was changed since, so it was left as it is. Give another name.`;
+      const message = `${out} is there already and was not made by this chat, or was changed since, so it was left as it is. Give another name, or rename the old file first if the new one has to bear this name, as in a scheduled task.`;
       throw new Error(`${message}\n${failureCodeLine("destination_taken")}`);
     };
     await assertFree();
