@@ -20,7 +20,7 @@ import { imageReferenceOf, keepCopy } from "./kept-copies.ts";
 
 const LISTED_ZIP_NAMES = 20;
 const UNREAD_PICTURE =
-  "only a JPEG, PNG, GIF or WebP image can be looked at. To learn what it shows, ask the member to attach it as one of these";
+  "only a JPEG, PNG, GIF or WebP image can be looked at. To learn what it shows, convert it with a program that this computer has and read the result, or ask the member to attach it as one of these";
 
 export type Described = {
   file: AttachedFile;
