@@ -44,7 +44,12 @@
       } catch {}
       return records;
     }
-    return (call) => {
+    const isParsed = new Promise((done) => {
+      if (document.readyState === "loading") addEventListener("DOMContentLoaded", done);
+      else done();
+    });
+    return async (call) => {
+      await isParsed;
       const { collection } = call;
       if (!collections.has(collection)) collections.set(collection, newCollection(collection));
       return structuredClone(operations[call.operation](collections.get(collection), call));

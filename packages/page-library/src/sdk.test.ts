@@ -12,15 +12,27 @@ async function inPage(code: string) {
     "claude-bridge": { collections: { Old: "named_by_the_move" } },
     "brivane-data": { days: { rule: "owner", seed: [{ name: "Monday" }, { name: "Friday" }] } },
   };
+  // The rules may stand below the script that asks for the records.
   const document = {
-    getElementById: (id: string) => ({ textContent: JSON.stringify(blocks[id]) }),
+    readyState: "loading",
+    getElementById: (id: string) =>
+      id === "brivane-data" && document.readyState === "loading"
+        ? null
+        : { textContent: JSON.stringify(blocks[id]) },
   };
+  function addEventListener(name: string, listener: () => void) {
+    if (name !== "DOMContentLoaded") return;
+    setImmediate(() => {
+      document.readyState = "interactive";
+      listener();
+    });
+  }
   const page = createContext({
     crypto,
     structuredClone,
     document,
     HTMLFormElement: class {},
-    addEventListener() {},
+    addEventListener,
     setTimeout() {},
     clearTimeout() {},
   });
