@@ -441,6 +441,16 @@ describe("the agent's verbs", () => {
     await untilTold(agent, clicked + answered, new RegExp(`pop-up opened .*${invoice}`));
   });
 
+  test("the agent's OK to a download is answered once the file is saved", async (t) => {
+    const agent = await newAgent(t);
+    for (const download of ["location =", "window.open"]) {
+      const go = `if (confirm('Download?')) ${download}('/file?name=prices.csv')`;
+      await agent.visit(site.page(`<button onclick="${go}">Prices</button>`));
+      await agent.click("Prices");
+      assert.match(await agent.act("dialog", { accept: true }), /^Accepted .*Download saved: /s);
+    }
+  });
+
   test("chats keep to their own tabs, and a seventh tab closes the least recently used", async (t) => {
     const [one, other] = [await newAgent(t), await newAgent(t)];
     const opener = site.page(

@@ -6,9 +6,8 @@ import { askedSentence, type SessionId, type TabChannel } from "./channel.ts";
 import type { UidRecord } from "./outline.ts";
 import { exceptionLine } from "./reader.ts";
 
-const REACTION_MS = 50;
 /** The site to which the page is being left may be slow, or never respond. */
-const REACTION_LIMIT_MS = 5000;
+export const REACTION = { ms: 50, limitMs: 5000 };
 const EXCEPTIONS_TOLD = 3;
 const CHOOSER_OPENED =
   "The page opened a file chooser, which is not shown: give the files with web_fill on the uid that opened it.";
@@ -76,11 +75,8 @@ export function createReactions(
       const sentence = await perform(act);
       // A page that is being left responds only once the next one is there, so that a snapshot after
       // this isn't empty.
-      const ended = pauseInFrame(tab, sessionId, {
-        ms: REACTION_MS,
-        limitMs: REACTION_LIMIT_MS,
-      }).then(() => true);
-      const isOver = () => firstOf(ended, { ms: REACTION_MS });
+      const ended = pauseInFrame(tab, sessionId, REACTION).then(() => true);
+      const isOver = () => firstOf(ended, { ms: REACTION.ms });
       while (!(await isOver()) && !panel.asksMember(tab.page));
       return [sentence, ...thrown, ...(refused ? [refused] : [])];
     } finally {

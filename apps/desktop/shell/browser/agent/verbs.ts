@@ -15,6 +15,7 @@ import { createInputVerbs } from "./input.ts";
 import type { scrollPage } from "./page-functions.ts";
 import { pageWords } from "./page-words.ts";
 import { screenshotOf } from "./pictures.ts";
+import { pauseInFrame, REACTION } from "./reactions.ts";
 import { waitInPage } from "./waiting.ts";
 
 const STILL_LOADING =
@@ -94,12 +95,18 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
   }
 
   async function dialog(call: Call) {
-    const { page } = tabs.tabOf(call);
+    const tab = tabs.tabOf(call);
+    const { page } = tab;
     const waiting = panel.dialogOf(page);
     if (!waiting) throw new Error("This tab has no dialog open, so there is nothing to answer.");
     const accept = call.args.accept === true;
     if (accept && waiting.isOkClick) panel.inputForAgent(page);
     waiting.answer(accept, stringArg(call.args.text));
+    if (accept) {
+      // The page may have asked whether to download something.
+      await pauseInFrame(tab, undefined, REACTION);
+      await panel.downloadsSettled(page);
+    }
     return {
       text: `${accept ? "Accepted" : "Dismissed"} the ${waiting.type} "${pageWords(waiting.message)}".`,
     };
