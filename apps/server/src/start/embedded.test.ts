@@ -9,6 +9,7 @@ import {
   rename,
   rm,
   symlink,
+  utimes,
   writeFile,
 } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
@@ -294,4 +295,20 @@ test("without an engine to manage, the server is there with a scratch folder for
     assert.equal((await readdir(scratchRoot)).length, 1);
     await stop();
   }
+});
+
+test("text copies of documents go after a week, also in a project that has rested since", async (t) => {
+  const { folder, start } = await createDesktop(t);
+  const copies = join(folder, "machine", "agent", "inbox", "ws_rested", "chat-attachments");
+  const [old, newer] = [`${"a".repeat(64)}.txt`, `${"b".repeat(64)}.txt`];
+  const index = `index-${"c".repeat(16)}.txt`;
+  const attached = join("ses_1", "CV.pdf");
+  await mkdir(join(copies, "ses_1"), { recursive: true });
+  for (const name of [old, newer, index, attached]) {
+    await writeFile(join(copies, name), "Ada Lind");
+    if (name !== newer) await utimes(join(copies, name), 1, 1);
+  }
+  await start();
+  assert.deepEqual((await readdir(copies)).sort(), [newer, "ses_1"]);
+  assert.deepEqual(await readdir(join(copies, "ses_1")), ["CV.pdf"]);
 });

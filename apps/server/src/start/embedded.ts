@@ -1,5 +1,9 @@
 // The server as part of the desktop's own process.
+import { join } from "node:path";
 import { optionalStep } from "@ombrelay/foundation/async/optional-step";
+import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
+import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { removeOldCopies } from "../agent/attachment-extractors/copies/old-copies.ts";
 import { engineServerUrl } from "../agent/environment/engine-environment.ts";
 import { cleanOrgSkillCopiesAtStart } from "../agent/skills/org-copies/upkeep.ts";
 import type { CliOptions, ServerConfig } from "../core/config/server-config.ts";
@@ -22,6 +26,7 @@ import { readDesktopServerFile } from "../core/workspaces/server-file.ts";
 import type { ManagedOpencodeServer } from "../engine/hosting/process.ts";
 import { joinRail, type Rail } from "../features/rail/rail.ts";
 import { watchEngineModels } from "../features/telemetry/models-watch.ts";
+import { ATTACHMENTS_DIR } from "../opencode-plugins/present/scratch-and-inbox.ts";
 import { bindPort } from "./bind-port.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import {
@@ -105,6 +110,7 @@ export async function startEmbeddedServer(
     await cleanOrgSkillCopiesAtStart(config);
     if (options.manageOpencode && !config.opencodeBaseUrl) {
       await takeFolders(config);
+      await optionalStep("removing old text copies", () => removeOldTextCopies(config), null);
       rail = joinRail(config);
       engine = await startEmbeddedEngine(config, options);
     }
@@ -147,6 +153,14 @@ export async function startEmbeddedServer(
     telemetryLevel: server.telemetryLevel,
     stop,
   };
+}
+
+/** While the agent works in a project, the engine's plugin does it there. Others may rest for years. */
+async function removeOldTextCopies({ configPath }: ServerConfig): Promise<void> {
+  const { inbox } = serverRoots({ configPath }).agent;
+  for (const { name } of await entriesIfPresent(inbox)) {
+    await removeOldCopies(join(inbox, name, ATTACHMENTS_DIR));
+  }
 }
 
 /**

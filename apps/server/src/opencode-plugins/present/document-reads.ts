@@ -1,10 +1,8 @@
 // Points a read of a file that the engine can't read at its text copy: a PDF, Office or mail file, so
 // that the model never gets its bytes, and a text in another encoding than UTF-8, so that the agent
 // doesn't write it back with broken letters.
-import { readdir, readFile, stat } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
-import { entryAt } from "@ombrelay/foundation/files/look-up";
-import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
+import { readFile, stat } from "node:fs/promises";
+import { basename, dirname } from "node:path";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { createRecent } from "@ombrelay/foundation/values/recent";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
@@ -16,9 +14,9 @@ import {
   kindOf,
   MAX_SOURCE_BYTES,
 } from "../../agent/attachment-extractors/copies/kinds.ts";
+import { removeOldCopies } from "../../agent/attachment-extractors/copies/old-copies.ts";
 import {
   copyPlaceFor,
-  isCopyName,
   makeFolderInInbox,
 } from "../../agent/attachment-extractors/copies/places.ts";
 import {
@@ -37,7 +35,6 @@ import { outsideDocumentRefusal } from "./refusals.ts";
 import { attachmentsDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 
 const MAX_REMEMBERED_COPIES = 1000;
-const COPIES_KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 
 /** Returns what the folder guard calls before a read, and what follows one. */
 export function createDocumentReads({
@@ -117,17 +114,4 @@ export function createDocumentReads({
         throw new Error(outsideDocumentRefusal(path, scratchDirFor(directory, env)));
     },
   };
-}
-
-/**
- * Programs save a document all day, and each version that the agent read left a copy, a workbook's of
- * up to 256 MB. One that is needed again is made again, also that of an attached file.
- */
-async function removeOldCopies(folder: string): Promise<void> {
-  for (const name of await readdir(folder).catch(() => [])) {
-    if (!isCopyName(name)) continue;
-    const copy = join(folder, name);
-    const madeAt = (await entryAt(copy))?.mtimeMs ?? Date.now();
-    if (Date.now() - madeAt > COPIES_KEPT_MS) await removeRetrying(copy);
-  }
 }

@@ -9,8 +9,9 @@ import type { CopyKind } from "./kinds.ts";
 export const copyPlaceFor = (directory: string, digest: string, kind?: CopyKind): string =>
   join(directory, kind === "xlsx" ? digest : `${digest}.txt`);
 
-/** Whether an entry of the folder is such a copy. */
-export const isCopyName = (name: string): boolean => /^[0-9a-f]{64}(?:\.txt)?$/.test(name);
+/** Whether an entry of the folder is such a copy, or an index of attached files: either is made again. */
+export const isMadeAgain = (name: string): boolean =>
+  /^(?:[0-9a-f]{64}(?:\.txt)?|index-[0-9a-f]{16}\.txt)$/.test(name);
 
 export const textCopyPathFor = (directory: string, bytes: Uint8Array): string =>
   copyPlaceFor(directory, digestOf(bytes));
