@@ -61,7 +61,7 @@ export const chatMenu = (app: App, projectId: string, chat: Chat): MenuItem[] =>
     title: "Delete",
     icon: Trash2,
     async run() {
-      const text = `"${titleOf(chat)}" is deleted for good. The files it changed stay as they are.`;
+      const text = `"${titleOf(chat)}" is deleted for good. The files it changed stay as they are, and what you attached to it stays until you remove it under Attachments.`;
       if (
         !(await confirm(app, { title: "Delete the chat?", text, action: "Delete", danger: true }))
       )
