@@ -57,7 +57,7 @@ test("a page from the scratch folder is moved in, asked about and published", as
   const lines = (await run("publish", { path: draft, title: " Plan " }, ask)).split("\n");
   assert.deepEqual(lines, [
     'Published draft.html as "Plan" (version 2): https://c/a/1',
-    "Everyone in the member's organisation can open it.",
+    "Everyone in the member's organisation can open it, and nobody else.",
     "Left out:",
     "- .env: hidden",
     "- brand.ttf: type not allowed",

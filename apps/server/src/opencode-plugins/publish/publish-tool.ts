@@ -18,7 +18,7 @@ import { askPermission, toolFailure, withFailureCodes } from "./tool-failures.ts
 
 export const createPublishTool = (context: PresentContext): PluginTool => ({
   description:
-    "Publishes an .html page, a .jsx component or a folder with an index.html as an artifact of the member's organisation, and gives its link. A folder is published with all that is in it, so give the page one of its own. Publishing the same path again makes a new version at the same link.",
+    "Publishes an .html page, a .jsx component or a folder with an index.html as an artifact of the member's organisation, and gives its link. Only people who can sign in to the organisation can open it, so customers and guests can't. A folder is published with all that is in it, so give the page one of its own. Publishing the same path again makes a new version at the same link.",
   args: {
     path: z.string().describe("The path of the file or folder"),
     title: z.string().optional().describe("A short title; by default the page's own"),
@@ -58,7 +58,7 @@ export const createPublishTool = (context: PresentContext): PluginTool => ({
 /** Another value of the cloud's is passed over in silence. */
 const WHO_CAN_OPEN_IT = new Map([
   ["owner", "Only the member can open it."],
-  ["organization", "Everyone in the member's organisation can open it."],
+  ["organization", "Everyone in the member's organisation can open it, and nobody else."],
   ["members", "The member and the people they shared it with can open it."],
 ]);
 
