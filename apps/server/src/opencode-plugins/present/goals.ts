@@ -54,7 +54,7 @@ export function createGoals({
     tools: {
       goal: {
         description:
-          "Keeps you working on one objective over several turns. Open a goal for long work that one turn can't finish. Call done when all of it is done and checked, blocked when it can't be finished, and resume when the member wants a stopped goal to go on.",
+          "Keeps you working on one objective over several turns, which follow one another at once. Open a goal for long work that one turn can't finish. Call done when all of it is done and checked, blocked when it can't be finished or has to wait for other people's answers, and resume when the member wants a stopped goal to go on.",
         args: {
           action: z.enum(["open", "resume", "done", "blocked"]),
           objective: z.string().optional().describe("For open: what must be true in the end"),
