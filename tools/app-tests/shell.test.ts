@@ -38,6 +38,12 @@ test("the page gets the member key and a failure's code; an embedded frame gets 
   }
 });
 
+test("the page may use the microphone, and no camera", async () => {
+  const mayUse = async (mediaType: "audio" | "video") =>
+    app.control.askPermission(await firstPageId(), { permission: "media", mediaType });
+  assert.deepEqual([await mayUse("audio"), await mayUse("video")], [true, false]);
+});
+
 test("a page that the shell didn't load is refused, even as an app window's top frame", async (t) => {
   const moveTo = (url: string) => app.page.evaluate(`history.replaceState(null, "", "${url}")`);
   const ownUrl = app.page.url();
