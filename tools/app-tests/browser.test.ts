@@ -825,6 +825,8 @@ describe("the member", () => {
     // A link in the app's own page opens a tab.
     await app.page.evaluate(`location = "${url}"`);
     const { pageId } = await shownView(url);
+    const microphone = { permission: "media", mediaType: "audio" } as const;
+    assert.equal(await app.control.askPermission(pageId, microphone), false);
     await app.control.pressKey(pageId, "=", { control: true, meta: true });
     await waitFor("the zoom", () => app.control.evaluate(pageId, "devicePixelRatio > 1"));
 
