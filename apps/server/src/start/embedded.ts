@@ -110,9 +110,14 @@ export async function startEmbeddedServer(
     await cleanOrgSkillCopiesAtStart(config);
     if (options.manageOpencode && !config.opencodeBaseUrl) {
       await takeFolders(config);
-      await optionalStep("removing old text copies", () => removeOldTextCopies(config), null);
+      const tidied = optionalStep(
+        "removing old text copies",
+        () => removeOldTextCopies(config),
+        null,
+      );
       rail = joinRail(config);
       engine = await startEmbeddedEngine(config, options);
+      await tidied;
     }
     setBrivaneAccessTokenProvider(getAccessToken);
     const { clock, home, scheduledTaskHooks, telemetry, brivaneFetch } = options;
