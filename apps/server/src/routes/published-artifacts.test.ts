@@ -569,7 +569,10 @@ test("a new version says that its changed seed isn't shown", async (t) => {
   });
   const notes = async (path: string) => (await publish(path)).body["notes"];
   assert.deepEqual([await notes("seeded.html"), await notes("other.html")], [undefined, undefined]);
-  assert.match(String(await notes("seeded.html")), /only fills a collection that is new/);
+  assert.match(
+    String(await notes("seeded.html")),
+    /nobody sees that, and .* took out is still shown/,
+  );
   assert.equal(await notes("other.html"), undefined);
 });
 

@@ -141,7 +141,7 @@ export async function recordPublish(
     notes.push(...((await warnOnFailure(READ_RECORDS, former)) ?? []));
   } else if (hasSeeds(page.html)) {
     notes.push(
-      "The page's `seed` only fills a collection that is new. If you changed one that was published before, nobody sees that: tell the member to add the record on the page, or let the page add it when its owner opens it.",
+      "The page's `seed` only fills a collection that is new. If you changed one that was published before, nobody sees that, and a record that you took out is still shown: tell the member to add or remove the record on the page, or let the page do so when its owner opens it.",
     );
   }
   const isKept = await rememberPublished(publication.config, recordPlace, version, source);
