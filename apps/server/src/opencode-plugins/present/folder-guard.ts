@@ -132,7 +132,8 @@ export function createFolderGuard(options: GuardOptions): Guard {
       }
       // Nothing may touch another computer, not even with the member's approval.
       if (isNetworkPath(path) || isNetworkPath(target)) throw new Error(networkPathRefusal(target));
-      await ofApp.refuse(target, { isShell, isUnreadable: reach.isUnreadable });
+      const isChange = isShell && changed().has(path);
+      await ofApp.refuse(target, { isShell, isChange, isUnreadable: reach.isUnreadable });
       // Anything else is left to the engine, which asks the member as its rules say.
       if (!isShell && (isInside(directory, written) || (await isOwn(written)))) {
         await followLink(target, path);
@@ -190,8 +191,13 @@ function createAppFolderRules(directory: string, folders: ReturnType<typeof read
   ];
   return {
     hold: (path: string) => own()(path),
-    async refuse(path: string, call: { isShell: boolean; isUnreadable: boolean }) {
-      if (call.isShell && own()(path) && !writable()(path)) {
+    async refuse(
+      path: string,
+      call: { isShell: boolean; isChange: boolean; isUnreadable: boolean },
+    ) {
+      // A long answer is often one line, of which the read tool shows only the start.
+      const open = call.isChange ? writable : readable;
+      if (call.isShell && own()(path) && !open()(path)) {
         throw new Error(plenvoFolderWriteRefusal(path));
       }
       if (!call.isShell && call.isUnreadable && !readable()(path)) {

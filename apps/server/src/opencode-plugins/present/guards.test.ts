@@ -190,6 +190,21 @@ test("attached files are read and never changed", async () => {
   }
 });
 
+test("a command reads the whole of a tool's long answer, and leaves it as it is", async () => {
+  const answer = join(disk.roots.engine.data, "tool-output", "guests.txt");
+  for (const [command, isRefused] of [
+    [`jq -r '.[].name' < ${answer} > names.txt`, false],
+    [`python3 -c "import json; print(len(json.load(open('${answer}'))))"`, false],
+    [`cp ${answer} guests.json`, false],
+    [`mv ${answer} guests.json`, true],
+    [`echo [] > ${answer}`, true],
+    [`cat ${disk.roots.engine.data}/opencode.json`, true],
+  ] as const) {
+    const refused = await refusal("bash", { command });
+    assert.equal(/in Brivane Plenvo's own folders/.test(refused ?? ""), isRefused, command);
+  }
+});
+
 test("an attached program runs through its own tool alone, which asks the member", async () => {
   const file = join(keptInboxDirFor(disk.a, disk.env)!, "chat", "fresh.sh");
   const unpacked = join(scratchDirFor(disk.a, disk.env), "unpacked", "chat", "tools.zip", "run.py");
