@@ -1,8 +1,11 @@
 // Keeps the agent's file tools and shell commands in the chat's own folders. It runs before the
 // engine's permission rules, so no approval by the member can lift its refusals.
-import { dirname, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
-import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import {
+  type Environment,
+  environmentValue,
+} from "@ombrelay/foundation/process/environment-values";
 import {
   createInsideCheck,
   foldersHolding,
@@ -86,7 +89,7 @@ export function createFolderGuard(options: GuardOptions): Guard {
     const repository = once(() => repositoryOf(worktree, home));
     /** What a command changes, and the folder that it is to run in. */
     const changed = once(() => new Set([commandFolder(args), ...call.gone, ...call.written]));
-    const ofApp = createAppFolderRules(directory, appFolders);
+    const ofApp = createAppFolderRules(directory, appFolders, env);
     const isOwn = async (path: string) =>
       isInChat(path) || (await isInsideAny(reach.added, path)) || (await own())(path);
 
@@ -178,7 +181,18 @@ async function refuseRemoved({ removed, added }: ChatReach, target: string) {
 }
 
 /** The app's own folders, for a path that belongs to no project. */
-function createAppFolderRules(directory: string, folders: ReturnType<typeof readPlenvoFolders>) {
+function createAppFolderRules(
+  directory: string,
+  folders: ReturnType<typeof readPlenvoFolders>,
+  env: Environment,
+) {
+  // The engine cuts a tool's long answer, and tells the agent in which file here the whole of it is. That
+  // is often one line, of which the read tool shows only the start.
+  const longAnswers = once(() => {
+    const data = environmentValue(env, "XDG_DATA_HOME");
+    const places = data ? [realPathNow(directory, join(data, "opencode", "tool-output"))] : [];
+    return createInsideCheck(places);
+  });
   const holderOf = (list: "protected" | "agentWritable" | "agentReadable") =>
     once(() => {
       const paths = typeof folders === "object" ? folders[list] : [];
@@ -195,9 +209,8 @@ function createAppFolderRules(directory: string, folders: ReturnType<typeof read
       path: string,
       call: { isShell: boolean; isChange: boolean; isUnreadable: boolean },
     ) {
-      // A long answer is often one line, of which the read tool shows only the start.
-      const open = call.isChange ? writable : readable;
-      if (call.isShell && own()(path) && !open()(path)) {
+      const isOpen = () => writable()(path) || (!call.isChange && longAnswers()(path));
+      if (call.isShell && own()(path) && !isOpen()) {
         throw new Error(plenvoFolderWriteRefusal(path));
       }
       if (!call.isShell && call.isUnreadable && !readable()(path)) {

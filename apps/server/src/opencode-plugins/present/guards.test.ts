@@ -199,6 +199,7 @@ test("a command reads the whole of a tool's long answer, and leaves it as it is"
     [`mv ${answer} guests.json`, true],
     [`echo [] > ${answer}`, true],
     [`cat ${disk.roots.engine.data}/opencode.json`, true],
+    [`cp -r ${disk.roots.agent.inbox} all`, true],
   ] as const) {
     const refused = await refusal("bash", { command });
     assert.equal(/in Brivane Plenvo's own folders/.test(refused ?? ""), isRefused, command);
