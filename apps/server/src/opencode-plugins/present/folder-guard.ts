@@ -123,7 +123,10 @@ export function createFolderGuard(options: GuardOptions): Guard {
           throw new Error(projectRefusal(await folderOf(target)));
       }
       const { places, hold } = await projects();
-      if (hold(target)) {
+      // The engine asks about nothing in the app's own folders, where a search from above would reach them, too.
+      const isAbove =
+        !isShell && ofApp.hold(target) && places.some((place) => isInside(target, place));
+      if (isAbove || hold(target)) {
         throw new Error(refusalFor(await folderOf(target)));
       }
       // The engine asks about nothing in the repository. Where that is the member's whole home, a command

@@ -190,6 +190,16 @@ test("attached files are read and never changed", async () => {
   }
 });
 
+test("no search starts above the attachments and drafts of all projects", async () => {
+  for (const path of [disk.roots.agent.root, disk.roots.agent.inbox, disk.roots.agent.scratch]) {
+    for (const tool of ["grep", "glob", "list"]) {
+      assert.ok(await refusal(tool, { path, pattern: "salary" }), `${tool} ${path}`);
+    }
+  }
+  const own = keptInboxDirFor(disk.a, disk.env);
+  assert.equal(await refusal("grep", { path: own, pattern: "salary" }), undefined);
+});
+
 test("a command reads the whole of a tool's long answer, and leaves it as it is", async () => {
   const answer = join(disk.roots.engine.data, "tool-output", "guests.txt");
   for (const [command, isRefused] of [
