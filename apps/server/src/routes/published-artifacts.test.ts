@@ -158,6 +158,11 @@ test("a first publish names the page that colleagues still have in place of a ne
   await write({ "docs/menu/today.html": PAGE });
   assert.ok((await notesOf("docs/menu/today.html")).includes("docs is published"));
 
+  await write({ "site/index.html": PAGE });
+  const pageLink = await linkOf("site/index.html");
+  assert.ok((await notesOf("site")).includes(`site/index.html at ${pageLink}.`));
+  assert.equal(await notesOf("site"), "undefined");
+
   const link = await linkOf("lunch.html");
   assert.equal(await notesOf("other.html"), "undefined");
   await rename(at("lunch.html"), at("friday.html"));

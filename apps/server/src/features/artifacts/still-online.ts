@@ -34,10 +34,21 @@ export async function formerPageNotes(
   { root, canonical }: RealPlace,
   title: string,
 ): Promise<string[]> {
-  for (const [folder, { fields }] of await publishedFieldsByPath(config, root)) {
-    if (!fields.published || !canonical.startsWith(`${folder}/`)) continue;
+  const online = [...(await publishedFieldsByPath(config, root))].flatMap(([path, { fields }]) =>
+    fields.published ? { path, link: fields.link } : [],
+  );
+  const around = online.find(({ path }) => canonical.startsWith(`${path}/`));
+  if (around) {
     return [
-      `This is a second page, with a link of its own. The folder ${folder} is published at ${fields.link}, which wasn't changed. To update that, publish the folder, and withdraw this page unless the member wants both.`,
+      `This is a second page, with a link of its own. The folder ${around.path} is published at ${around.link}, which wasn't changed. To update that, publish the folder, and withdraw this page unless the member wants both.`,
+    ];
+  }
+  // Often the page was published first, and lacked the pictures beside it.
+  const within = online.filter(({ path }) => path.startsWith(`${canonical}/`));
+  if (within.length > 0) {
+    const pages = within.map(({ path, link }) => `${path} at ${link}`).join(", ");
+    return [
+      `The folder has a link of its own. Still online by themselves, as they were: ${pages}. Whoever has such a link doesn't see this version: tell the member, and withdraw what they don't want twice.`,
     ];
   }
   const project = await findProjectOfFolder(config.workspaces.filter(isProject), root);
