@@ -28,6 +28,8 @@ test("no call makes a folder of the chat anew that was unplugged", async (t) => 
     ["read", { filePath: "notes.md" }],
     ["apply_patch", { patchText }],
     ["bash", { command: "echo b > b.txt" }],
+    ["glob", { pattern: "*.txt" }],
+    ["grep", { pattern: "b" }],
     ["bash", { command: `mkdir -p ${a}`, workdir: b }],
   ] as const) {
     assert.equal(await refusal(a, tool, args), missingFolderRefusal(a), JSON.stringify(args));

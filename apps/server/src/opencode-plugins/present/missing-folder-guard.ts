@@ -7,7 +7,7 @@ import { readProjectFolders } from "../../core/added-folders/read-record.ts";
 import { readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
 import type { GuardOptions } from "./folder-guard.ts";
 import { missingFolderRefusal } from "./refusals.ts";
-import { commandFolder, type Guard } from "./tool-calls.ts";
+import { commandFolder, type Guard, SEARCH_TOOLS } from "./tool-calls.ts";
 
 export function createMissingFolderGuard(options: GuardOptions): Guard {
   const { directory, env = process.env, chatOfCall = async (chat) => chat } = options;
@@ -23,7 +23,9 @@ export function createMissingFolderGuard(options: GuardOptions): Guard {
   }
 
   return async ({ tool, sessionID, args, paths }) => {
-    const asked = tool === "bash" ? [commandFolder(args), ...paths] : paths;
+    // A search that names no path looks through the chat's folder.
+    const startsInFolder = tool === "bash" || (SEARCH_TOOLS.includes(tool) && paths.length === 0);
+    const asked = startsInFolder ? [commandFolder(args), ...paths] : paths;
     const named = asked.map((path) => resolve(directory, path));
     // The folder of chats without a project is the app's own, and may be made anew.
     const folders = isWithoutProject ? [] : [directory];
