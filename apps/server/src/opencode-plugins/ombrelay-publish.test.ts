@@ -62,7 +62,7 @@ test("a page from the scratch folder is moved in, asked about and published", as
     "- .env: hidden",
     "- brand.ttf: type not allowed",
     "- and 1 more",
-    "If the page uses these files, make fonts WOFF2, and pictures PNG, JPEG or WebP. Then publish it again.",
+    "If the page uses these files, make fonts WOFF2 and pictures PNG, JPEG or WebP, and link to where films and sounds are online. Then publish it again.",
     "A note.",
     `The file is now at ${path}; use that path from now on.`,
   ]);

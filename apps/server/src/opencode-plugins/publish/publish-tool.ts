@@ -64,7 +64,10 @@ const WHO_CAN_OPEN_IT = new Map([
 
 /** What a published folder can hold instead, by the reason for which a file was left out. */
 const WAYS_IN = new Map([
-  ["type not allowed", "make fonts WOFF2, and pictures PNG, JPEG or WebP"],
+  [
+    "type not allowed",
+    "make fonts WOFF2 and pictures PNG, JPEG or WebP, and link to where films and sounds are online",
+  ],
   ["name not allowed", 'leave "%", "#", "?" and "\\" out of their names'],
 ]);
 
