@@ -431,6 +431,21 @@ describe("the agent's verbs", () => {
     );
   });
 
+  test("the agent's answer to a dialog comes with what the page says next", async (t) => {
+    const agent = await newAgent(t);
+    const ask = "alert(confirm('Delete?') ? 'Not allowed' : 'Kept')";
+    await agent.visit(site.page(`<button onclick="${ask}">Delete</button>`));
+    for (const [accept, next] of [
+      [true, "Not allowed"],
+      [false, "Kept"],
+    ] as const) {
+      await agent.click("Delete");
+      const answer = await agent.act("dialog", { accept });
+      assert.match(answer, new RegExp(`the confirm "Delete\\?"\\.\nThe page .* alert "${next}"`));
+      assert.match(await agent.act("dialog", { accept: true }), /^Accepted the alert "[^"]+"\.$/);
+    }
+  });
+
   test("the agent's OK in a page's dialog lets that page open a window, as its click does", async (t) => {
     const agent = await newAgent(t);
     const [offer, invoice] = [site.page("<h1>Offer</h1>"), site.page("<h1>Invoice</h1>")];
@@ -444,7 +459,7 @@ describe("the agent's verbs", () => {
   test("the agent's OK to a download is answered once the file is saved", async (t) => {
     const agent = await newAgent(t);
     for (const download of ["location =", "window.open"]) {
-      const go = `if (confirm('Download?')) ${download}('/file?name=prices.csv')`;
+      const go = `if (confirm('Download?')) ${download}('/slow?name=prices.csv')`;
       await agent.visit(site.page(`<button onclick="${go}">Prices</button>`));
       await agent.click("Prices");
       assert.match(await agent.act("dialog", { accept: true }), /^Accepted .*Download saved: /s);

@@ -10,6 +10,7 @@ import {
 import { ARTIFACT_LINK_NOTICE } from "../artifact-link.ts";
 import type { BrowserPanel } from "../panel/panel.ts";
 import { loadFailure } from "../tab-failure.ts";
+import { askedSentence } from "./channel.ts";
 import { type Call, type DrivenTabs, stringArg, type Verb } from "./driven-tabs.ts";
 import { createInputVerbs } from "./input.ts";
 import type { scrollPage } from "./page-functions.ts";
@@ -102,14 +103,12 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
     const accept = call.args.accept === true;
     if (accept && waiting.isOkClick) panel.inputForAgent(page);
     waiting.answer(accept, stringArg(call.args.text));
-    if (accept) {
-      // The page may have asked whether to download something.
-      await pauseInFrame(tab, undefined, REACTION);
-      await panel.downloadsSettled(page);
-    }
-    return {
-      text: `${accept ? "Accepted" : "Dismissed"} the ${waiting.type} "${pageWords(waiting.message)}".`,
-    };
+    // The page may have asked whether to download something, and then say how that went.
+    await pauseInFrame(tab, undefined, REACTION);
+    await panel.downloadsSettled(page);
+    const answered = `${accept ? "Accepted" : "Dismissed"} the ${waiting.type} "${pageWords(waiting.message)}".`;
+    const next = panel.dialogOf(page);
+    return { text: next ? `${answered}\n${askedSentence(next)}` : answered };
   }
 
   async function show(call: Call) {
