@@ -299,7 +299,7 @@ test(
   async (t) => {
     const { cloud, write, publish, listed, withdraw, at } = await runPublishingServer(t);
     await write({
-      "site/index.html": FONT,
+      "site/index.html": `${FONT}<video src="movie.mp4">`,
       "site/css/main.css": "p{}",
       "site/.env": "secret",
       "site/.git/config": "secret",
@@ -322,6 +322,7 @@ test(
       { path: "node_modules/", reason: "folder not included" },
       { path: "styles/", reason: "folder not included" },
     ]);
+    assert.match(String(body["notes"]), /aren't published with it \(movie\.mp4\)/);
     const { files } = cloud.uploads[0] as { files: { path: string }[] };
     assert.deepEqual(
       files.map(({ path }) => path),

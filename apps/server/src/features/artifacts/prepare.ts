@@ -13,9 +13,10 @@ export type SourceFile = PageFile & { path: string };
 export async function prepareFiles(
   files: readonly SourceFile[],
   publishedAs: NonNullable<PageJob["publishedAs"]>,
+  published?: PageJob["published"],
 ) {
-  const sources = files.map(({ path, ...source }) => source);
-  const prepared = await preparePageOffThread({ files: sources, publishedAs });
+  const job = { files, publishedAs, ...(published && { published }) };
+  const prepared = await preparePageOffThread(job);
   if ("refusal" in prepared) throw artifactError(400, "unsafe_html_write", prepared.refusal);
   if ("error" in prepared) {
     const file = publishedAs === "folder" && files[prepared.at ?? -1];

@@ -102,7 +102,11 @@ async function preparedFolder(read: FolderFile[]) {
     const kind = PREPARED_KINDS.get(contentType);
     return kind ? [{ kind, path, bytes }] : [];
   });
-  const { changed, notes } = await prepareFiles(sources, "folder");
+  const { changed, notes } = await prepareFiles(
+    sources,
+    "folder",
+    read.map(({ path }) => path),
+  );
   const files = read.map((file) => ({ ...file, bytes: changed.get(file.path) ?? file.bytes }));
   return { files, notes };
 }

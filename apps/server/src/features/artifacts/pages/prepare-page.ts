@@ -2,6 +2,7 @@
 // fonts. It runs on a worker, since a page may be large, or have thousands of files.
 import { rewriteGoogleFonts } from "./fonts/rewrite-fonts.ts";
 import { lintPage } from "./lint/lint-page.ts";
+import { missingFilesNote } from "./lint/missing-files.ts";
 import type { Compiled, PageJob, PageSource, PreparedPage } from "./page-source.ts";
 
 type Needs = {
@@ -11,7 +12,7 @@ type Needs = {
 };
 
 export async function preparePage(
-  { files, publishedAs }: PageJob,
+  { files, publishedAs, published }: PageJob,
   { compilePage, onProgress }: Needs,
 ): Promise<PreparedPage> {
   const written = files.map(({ bytes: { buffer, byteOffset, length } }) =>
@@ -44,5 +45,7 @@ export async function preparePage(
     const text = rewritten.get(file) ?? file.text;
     if (text !== written[at]) changed.set(at, new TextEncoder().encode(text));
   }
-  return { changed, notes: findings.notes };
+  const sources = files.map(({ kind, path = "" }, at) => ({ kind, path, text: written[at] ?? "" }));
+  const missing = published && missingFilesNote(sources, published);
+  return { changed, notes: [...(missing ? [missing] : []), ...findings.notes] };
 }

@@ -68,16 +68,21 @@ export function pageNotes(page: PageText, single = false): string[] {
   ].filter((note) => typeof note === "string");
 }
 
-function filesBesideNote(addresses: string[], isComponent: boolean): string | undefined {
-  const files = [...new Set(addresses.filter(isFileBeside))];
-  if (files.length === 0) return undefined;
+/** The first few, each once. */
+export function listedFiles(addresses: readonly string[]): string {
+  const files = [...new Set(addresses)];
   const more = files.length > MAX_NAMED_FILES ? ", …" : "";
-  const names = files.slice(0, MAX_NAMED_FILES).join(", ") + more;
+  return files.slice(0, MAX_NAMED_FILES).join(", ") + more;
+}
+
+function filesBesideNote(addresses: string[], isComponent: boolean): string | undefined {
+  const files = addresses.filter(isFileBeside);
+  if (files.length === 0) return undefined;
   // A published folder can't hold a component.
   const advice = isComponent
     ? "put them in the page, a picture as a data: address."
     : "put them in the page, or put the page and them in a folder of their own and publish that.";
-  return `The page refers to files beside it (${names}), which publishing one page leaves out: ${advice}`;
+  return `The page refers to files beside it (${listedFiles(files)}), which publishing one page leaves out: ${advice}`;
 }
 
 /** The compiler takes them for the browser's, and the published page stays blank. */
