@@ -18,7 +18,7 @@ import { askPermission, toolFailure, withFailureCodes } from "./tool-failures.ts
 
 export const createPublishTool = (context: PresentContext): PluginTool => ({
   description:
-    "Publishes an .html page, a .jsx component or a folder with an index.html as an artifact of the member's organisation, and gives its link. Only people who can sign in to the organisation can open it, so customers and guests can't. A folder is published with all that is in it, so give the page one of its own. Publishing the same path again makes a new version at the same link.",
+    "Publishes an .html page, a .jsx component or a folder with an index.html as an artifact of the member's organisation, and gives its link. Nobody outside the organisation can open it. A folder is published with all that is in it, so give the page one of its own. Publishing the same path again makes a new version at the same link.",
   args: {
     path: z.string().describe("The path of the file or folder"),
     title: z.string().optional().describe("A short title; by default the page's own"),
