@@ -163,16 +163,20 @@ export function createPipeline(needs: Needs) {
         };
         const chat = workspace && chatPostOf(sent.method, sent.path, TURN_ACTIONS);
         const isHandedOver = Boolean(chatPostOf(sent.method, sent.path, HANDED_OVER));
-        const forwarded = isHandedOver ? await keptRequest(request) : request;
+        const forwarded = isHandedOver ? keptRequest(request) : Promise.resolve(request);
+        // A Stop counts while a large attachment is still coming in. What fails then is said in its turn.
+        forwarded.catch(() => undefined);
         const toDelete = deletedChatOf(request.method, proxyPath);
         const stopped = toDelete ?? chatPostOf(sent.method, sent.path, TAKING_BACK);
         if (stopped) waitingMessages.stop((message) => message.chat === stopped);
         if (toDelete && workspace) {
           await stopChat(createWorkspaceOpencodeClient(config, workspace), toDelete);
         }
-        const input = { config, request: forwarded, url, workspace, proxyPath, permissions, call };
-        const send = (signal?: AbortSignal) =>
-          messages.watch(sent, () => proxyOpencodeRequest({ ...input, stopped: signal }));
+        const input = { config, url, workspace, proxyPath, permissions, call };
+        const send = async (signal?: AbortSignal) => {
+          const whole = { ...input, request: await forwarded, stopped: signal };
+          return messages.watch(sent, () => proxyOpencodeRequest(whole));
+        };
         const answer = await (chat
           ? waitingMessages.hold({ workspace, chat, isHandedOver }, send)
           : send());

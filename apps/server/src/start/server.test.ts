@@ -1,7 +1,10 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { type IncomingMessage, request as requestTo } from "node:http";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { json } from "node:stream/consumers";
 import { test } from "node:test";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
@@ -113,6 +116,24 @@ test("a message that still waits for the engine is never sent after Stop, an und
     await ending;
   }
   assert.ok(!asked.some(({ request }) => request.endsWith("prompt_async")));
+});
+
+test("Stop also ends a message whose attachment is still coming in", async (t) => {
+  const { baseUrl, asked } = await startRecordingEngine(t, {});
+  const { address, config, ask } = await runServer(t, { options: { opencodeBaseUrl: baseUrl } });
+  const chat = `/workspace/${config.workspaces[0]?.id}/opencode/session/ses_1`;
+  const message = requestTo(`${address}${chat}/prompt_async`, {
+    method: "POST",
+    headers: { authorization: `Bearer ${config.token}` },
+  });
+  const answered = once(message, "response") as Promise<[IncomingMessage]>;
+  message.write('{"parts":[');
+  await ask("GET /app/locale"); // by then the server has its beginning
+  await ask(`POST ${chat}/abort`);
+  message.end("]}");
+  const [answer] = await answered;
+  assert.partialDeepStrictEqual(await json(answer), { code: "message_stopped" });
+  assert.ok(!asked.some((one) => one.request.endsWith("prompt_async")));
 });
 
 test("a chat's work is stopped before the chat is deleted", async (t) => {
