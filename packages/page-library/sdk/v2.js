@@ -71,6 +71,8 @@
   // The sandbox of a preview ignores every form, so that not even its submit event fires.
   if (!isInViewer) {
     const BUTTON = "button:not([type=button], [type=reset]), input:is([type=submit], [type=image])";
+    const FIELD =
+      "input:not([type=hidden], [type=checkbox], [type=radio], [type=file], [type=range], [type=color], [type=button], [type=reset])";
     HTMLFormElement.prototype.requestSubmit = function (submitter) {
       submit(this, submitter);
     };
@@ -80,11 +82,12 @@
       event.preventDefault();
       submit(button.form, button);
     });
-    // Where a form has a button, Enter clicks it.
+    // Enter clicks a form's button. Without one, it sends the form from its only field.
     addEventListener("keydown", ({ key, target, isComposing, defaultPrevented }) => {
       if (key !== "Enter" || isComposing || defaultPrevented || !target.matches?.("input")) return;
       const { form } = target;
-      if (form && !Array.from(form.elements).some((one) => one.matches(BUTTON))) submit(form);
+      const isOther = (one) => one !== target && one.matches(`${BUTTON}, ${FIELD}`);
+      if (form && !Array.from(form.elements).some(isOther)) submit(form);
     });
   }
 
