@@ -34,6 +34,8 @@ test("a chat begun with the address's token grows as the answer comes and outliv
   await shows("running");
   engine.rest();
   await shows("idle");
+  await page.getByRole("button", { name: "Stop SSE" }).click();
+  await shows("SSE disconnected");
 
   await page.getByLabel("Prompt").fill("And for dinner?");
   engine.refusePrompts();

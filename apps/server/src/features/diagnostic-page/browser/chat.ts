@@ -133,7 +133,8 @@ export function createChat(workspaceId: string) {
     } finally {
       stream = undefined;
     }
-    tell("SSE disconnected", "neutral");
+    // "Stop SSE" also ends the stream that a prompt opened.
+    if (tellsStatus || signal.aborted) setStatus("SSE disconnected", "neutral");
     addCheckpoint("sse.disconnected");
     showRun("idle");
   }
