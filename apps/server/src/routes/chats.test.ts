@@ -155,7 +155,12 @@ test("an idle chat moves to another project of its engine", async (t) => {
 
   const events = await engine.events(t);
   await create({ title: "Busy", prompt: "Do it" });
-  assert.equal(await move(other), "session_busy");
+  const early = await write(`POST sessions/${chat}/move`, { destinationWorkspaceId: other });
+  assert.partialDeepStrictEqual(early.body, {
+    code: "session_busy",
+    message: "Wait until the project's agents have finished before moving a chat.",
+    details: { advice: "One of them may be waiting for your answer in another chat." },
+  });
   working.resolve({ text: "Done." });
   await events.until("session.idle");
 

@@ -81,8 +81,8 @@ async function assertNobodyAtWork(client: EngineClient) {
   const statuses = unwrapOpencodeResult(await client.session.status(), "/session/status");
   if (Object.values(buildSessionStatuses(statuses)).every(({ type }) => type === "idle")) return;
   const message = "Wait until the project's agents have finished before moving a chat.";
-  const hint = "One of them may be waiting for your answer in another chat.";
-  throw conflict("session_busy", `${message} ${hint}`);
+  const advice = "One of them may be waiting for your answer in another chat.";
+  throw conflict("session_busy", message, { advice });
 }
 
 async function askToMove(
