@@ -6,13 +6,9 @@ import { toFailure } from "../clients/failure.ts";
 import { Button, Spinner } from "./button.tsx";
 import { Empty } from "./layout.tsx";
 
-/**
- * Every error that the page shows goes through here: its sentence, what to do about it, and its
- * reference for support.
- */
+/** Every error that the page shows goes through here: its sentence, and its reference for support. */
 export function ErrorText({ error }: { error: unknown }) {
-  const { message, details, reference } = toFailure(error);
-  const advice = details?.["advice"];
+  const { message, reference } = toFailure(error);
   const { support } = useApp().bridge;
   useEffect(() => {
     if (reference) void support.noteReference(reference);
@@ -22,7 +18,6 @@ export function ErrorText({ error }: { error: unknown }) {
       <CircleAlert />
       <div>
         {message}
-        {typeof advice === "string" && <div>{advice}</div>}
         {reference && <div className="soft small">Reference: {reference}</div>}
       </div>
     </div>
