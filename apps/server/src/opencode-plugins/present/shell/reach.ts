@@ -32,7 +32,7 @@ export const emptyReach = (): Reach => ({
 });
 
 /** Most words are one of these, and need no closer look. */
-const PLAIN_PATH = /^(?!\/proc\b)(?:\.{0,2}\/)*[\w-]+(?:[./][\w-]+)*$/;
+const PLAIN_PATH = /^(?!-|\/proc\b)(?:\.{0,2}\/)*[\w-]+(?:[./][\w-]+)*$/;
 
 type Variables = ReturnType<typeof createVariables>;
 

@@ -22,6 +22,7 @@ for (const [shell, command, named] of [
   [linux, "cat < in.txt > out/o.txt", ["/chat/out/o.txt"]],
   [linux, "bash -c 'rm -rf /tmp/x; ls ~/y'", ["/tmp/x", "/home/m/y"]],
   [linux, "git -C '~/my repo' log", ["/home/m/my repo"]],
+  [linux, "7z x a.zip -o/home/m/out && tar xf b.tar -C/opt/b", ["/home/m/out", "/opt/b"]],
   [linux, "python build.py -c /opt/x", ["/opt/x"]],
   [linux, `python3 -c "print('\\n'.join(['a']), 10 / 2)"`, []],
   [linux, `uv run python -c "open('~/notes.txt')"`, ["/home/m/notes.txt"]],
