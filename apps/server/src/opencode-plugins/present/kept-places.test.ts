@@ -44,6 +44,7 @@ const GONE: [command: string, place: string][] = [
   ["find src -exec echo {} \\; -exec rm {} +", "src"],
   ["echo $(rm y)", "y"],
   ["bash -lc 'rm z'", "z"],
+  [`pwsh -Command "[System.IO.File]::Delete('x')"`, "x"],
   ["sudo -u root rm -f ~/add/x", "x"],
   ["sudo sudo sudo sudo sudo rm x", "x"],
   ["nice -n 5 timeout -s KILL 10 env A=1 rm x", "x"],

@@ -218,8 +218,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     const { texts, piped } = given;
     const isKnown = texts.length > 0;
     const deeper = { ...scope, depth: scope.depth + 1 };
-    // As behind "sh -c".
-    for (const text of valuesOf(word, scope.folder)) if (/\s/.test(text)) readText(text, deeper);
+    // As behind "sh -c". A call of .NET's, as in "[IO.File]::Delete('x')", needs no blank.
+    for (const text of valuesOf(word, scope.folder)) if (/[\s(]/.test(text)) readText(text, deeper);
     if (wrappers.includes("eval")) scope.folder = deeper.folder;
     if ([program, ...wrappers].some((one) => SHELLS.has(one))) {
       const before = reach.gone.size;
