@@ -60,6 +60,24 @@ test("a call is cut after a minute and its load stopped; its notices wait for th
   assert.match(String((await call("open")).notice), /tried to open a pop-up/);
 });
 
+test("a snapshot that waits for a slow site hears that the site has asked the member meanwhile", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { call, views } = await scene(t);
+  await call("open");
+  const { webContents } = views[0]!;
+  const sendCommand = (method: string) =>
+    method === "Runtime.evaluate" ? new Promise(() => {}) : Promise.resolve({});
+  Object.assign(webContents, { debugger: { isAttached: () => true, sendCommand } });
+
+  const told = assert.rejects(call("snapshot"), /The site asks for a sign-in/);
+  await nextTurn();
+  const event = { preventDefault() {} };
+  const asking = { isProxy: false, host: "tea.example", port: 443 };
+  webContents.emit("login", event, { url: webContents.getURL() }, asking, () => {});
+  t.mock.timers.tick(15_000);
+  await told;
+});
+
 test("a page that the agent left unseen opens no file chooser before the member; one that they see does", async (t) => {
   const { agent, call, views, ask } = await scene(t);
   const { tab_id } = await call("open");

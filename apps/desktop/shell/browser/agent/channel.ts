@@ -132,6 +132,8 @@ export function createTabChannel(page: WebContents, { panel, mainWindowContents 
     } catch (cause) {
       // The debugger's own messages for a closed or crashed tab would tell the agent nothing.
       if (!isOpen()) throw new Error(TAB_CLOSED, { cause });
+      // A page that is being left answers nothing, and its next site may have asked only now.
+      if (panel.asksMember(page)) throw new Error(SITE_ASKS_THE_MEMBER, { cause });
       const failure = panel.failureOf(page);
       throw failure?.status === "crashed" ? new Error(failureForAgent(failure), { cause }) : cause;
     } finally {
