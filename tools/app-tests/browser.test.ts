@@ -147,6 +147,7 @@ describe("the agent's verbs", () => {
         /Its options are "Very large", "Small"\. Nothing/,
       ],
       [() => agent.text("click", { uid: "tea" }), /There is no uid tea in the last snapshot/],
+      [() => agent.text("fill", { uid: 1, value: "5" }), /\[1\] is the whole page\. Name the uid/],
       [() => agent.act("press", { key: "toString" }), /There is no key toString to press/],
       [
         () => agent.act("constructor"),

@@ -30,6 +30,8 @@ export type UidRecord = {
   backendNodeId?: number;
   name: string;
   sessionId?: string;
+  /** The page or a frame as a whole, which is no element. */
+  isWholePage?: boolean;
   /** The element that embeds its frame; none in the page's own frame. */
   holder?: UidRecord;
 };
@@ -85,7 +87,8 @@ export function outlineOf(page: Frame): Line[] {
         const shown = `${role}${title && ` "${title}"`}${content && ` value="${content}"`}`;
         const uid = lines.length + 1;
         const text = `${"  ".repeat(depth)}[${uid}] ${shown}${statesOf(node)}`;
-        lines.push({ uid, backendNodeId, name, sessionId, holder, depth, text });
+        const isWholePage = node === axNodes[0];
+        lines.push({ uid, backendNodeId, name, sessionId, isWholePage, holder, depth, text });
       }
 
       const below = isShown ? depth + 1 : depth;

@@ -140,6 +140,11 @@ export function createReader(tab: TabChannel) {
   function nodeOf(uid: unknown): AddressedNode {
     if (!records) throw new Error("Take a web_snapshot of this tab first.");
     const record = records[Number(uid) - 1];
+    if (record?.isWholePage) {
+      throw new Error(
+        `[${uid}] is the whole page. Name the uid of an element in it. To close a menu or a box, press Escape with web_act.`,
+      );
+    }
     if (record?.backendNodeId !== undefined) return record as AddressedNode;
     throw new Error(`There is no uid ${uid} in the last snapshot. Take a new web_snapshot.`);
   }
