@@ -217,7 +217,7 @@ describe("the agent's verbs", () => {
     const agent = await newAgent(t);
     await agent.visit(
       site.page(`<div role="textbox" aria-label="Drawn" tabindex="0"></div>
-        <div role="textbox" aria-label="Kept" contenteditable>old</div><script>
+        <div role="textbox" aria-label="Kept" contenteditable>old</div><div contenteditable></div><script>
         const [drawn, kept] = document.querySelectorAll("div");
         const held = (drawn.editContext = new EditContext({ text: "old" }));
         drawn.onkeydown = ({ key, ctrlKey, metaKey }) => key === "a" && (ctrlKey || metaKey) && held.updateSelection(0, held.text.length);
@@ -231,6 +231,9 @@ describe("the agent's verbs", () => {
     for (const name of ["Drawn", "Kept"]) {
       assert.match(await agent.fill(`textbox "${name}"`, "new"), /^Filled \[\d+\] "\w+"$/);
     }
+    // Without a role, a label and a text.
+    assert.match(await agent.fill("generic editable", "Dear Ann"), /^Filled \[\d+\] ""$/);
+    assert.match(await agent.text("snapshot"), /Dear Ann/);
   });
 
   test("a click reaches what wraps, what is taller than the view and what a header or its label hides", async (t) => {

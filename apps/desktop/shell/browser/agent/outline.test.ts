@@ -90,6 +90,20 @@ test("the outline tells whether a box is ticked, and what else is chosen, open o
   }
 });
 
+test("an empty editor without a role or a label has a line that says what it is", () => {
+  const properties = (...names: string[]) => ({
+    properties: names.map((name) => ({ name, value: { value: true } })),
+  });
+  const paragraph: Tree = [3, "generic", "", [], properties("editable")];
+  const editor: Tree = [2, "generic", "", [paragraph], properties("focusable", "editable")];
+  const box: Tree = [4, "generic", "", [], properties("focusable")];
+  const lines = outlineOf(frameOf([1, "RootWebArea", "", [editor, box]]));
+  assert.deepEqual(
+    lines.map(({ text }) => text),
+    ["[1] RootWebArea", "  [2] generic editable=true"],
+  );
+});
+
 test("an icon font's button is named by its tooltip, and an icon alone is addressed as its element", () => {
   const tooltip = (value: string) => ({ description: { value } });
   const icon = (id: number): Tree => [

@@ -81,12 +81,14 @@ export function outlineOf(page: Frame): Line[] {
 
       // Such a label's words show as the name of its field.
       const isNamingLabel = role === "LabelText" && namingLabels.has(backendNodeId);
-      const isShown = !isNamingLabel && (name !== "" || value !== "" || !isWrapper);
+      const isEditor = WRAPPER_ROLES.has(role) && isOwnEditor(node);
+      const isShown = !isNamingLabel && (name !== "" || value !== "" || !isWrapper || isEditor);
       if (isShown) {
         const [title, content] = [shownName(withoutLayoutMarks(name)), shownName(value)];
         const shown = `${role}${title && ` "${title}"`}${content && ` value="${content}"`}`;
         const uid = lines.length + 1;
-        const text = `${"  ".repeat(depth)}[${uid}] ${shown}${statesOf(node)}`;
+        const states = `${isEditor ? " editable=true" : ""}${statesOf(node)}`;
+        const text = `${"  ".repeat(depth)}[${uid}] ${shown}${states}`;
         const isWholePage = node === axNodes[0];
         lines.push({ uid, backendNodeId, name, sessionId, isWholePage, holder, depth, text });
       }
@@ -114,6 +116,10 @@ function withIconsNamed(name: string, tooltip: string) {
   if (!tooltip) return words || name;
   return tooltip.includes(words) ? tooltip : `${tooltip} ${words}`;
 }
+
+/** Many pages give the box for a comment neither a role nor a label. What is in it can't be focused. */
+const isOwnEditor = ({ properties = [] }: AXNode) =>
+  ["focusable", "editable"].every((wanted) => properties.some(({ name }) => name === wanted));
 
 /** Of what isn't so, only an empty box is told. */
 const statesOf = ({ properties = [] }: AXNode) =>
