@@ -169,6 +169,10 @@ test("a first publish names the page that colleagues still have in place of a ne
   assert.ok((await notesOf("friday.html")).includes(`online at ${link}, from lunch.html,`));
   await write({ "tea.html": "<title>Tea</title>" });
   assert.equal(await notesOf("tea.html"), "undefined");
+
+  await write({ "index.html": PAGE });
+  assert.ok((await notesOf(".")).includes(`site/index.html at ${pageLink}`));
+  assert.equal(await notesOf("."), "undefined");
 });
 
 test("who can't withdraw a page from here is told where it is still published", async (t) => {

@@ -144,6 +144,8 @@ export async function recordPublish(
       "The page's `seed` only fills a collection that is new. If you changed one that was published before, nobody sees that, and a record that you took out is still shown: tell the member to add or remove the record on the page, or let the page do so when its owner opens it.",
     );
   }
+  // A granted folder that is published whole has no path of its own to be recorded under.
+  if (!place.canonical) return notes;
   const isKept = await rememberPublished(publication.config, recordPlace, version, source);
   await recordAsPresented(publication, place, page);
   if (isKept) return notes;

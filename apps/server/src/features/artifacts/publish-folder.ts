@@ -52,19 +52,14 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
     })),
   });
 
-  // A granted folder that is published whole has no path of its own to be recorded under.
-  if (canonical) {
-    const source = folderManifest(files);
-    const record = {
-      recordPlace,
-      version: published,
-      title,
-      source,
-      kind: "folder",
-      html,
-    } as const;
-    notes.unshift(...(await recordPublish(publication, place, record)));
-  }
+  const recordNotes = await recordPublish(publication, place, {
+    recordPlace,
+    version: published,
+    title,
+    source: folderManifest(files),
+    kind: "folder",
+    html,
+  });
   const leftOut = { skipped: skipped.slice(0, MAX_NAMED_SKIPPED), skippedCount: skipped.length };
   return {
     ...published,
@@ -72,7 +67,7 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
     path: canonical || ".",
     files: files.length,
     ...(skipped.length > 0 && leftOut),
-    ...notesField([...dataNotes, ...notes]),
+    ...notesField([...dataNotes, ...recordNotes, ...notes]),
   };
 }
 

@@ -44,7 +44,7 @@ export async function formerPageNotes(
     ];
   }
   // Often the page was published first, and lacked the pictures beside it.
-  const within = online.filter(({ path }) => path.startsWith(`${canonical}/`));
+  const within = online.filter(({ path }) => path.startsWith(canonical && `${canonical}/`));
   if (within.length > 0) {
     const pages = within.map(({ path, link }) => `${path} at ${link}`).join(", ");
     return [
