@@ -197,14 +197,18 @@ test("who can't withdraw a page from here is told where it is still published", 
   assert.match(String(await refusalOf("menu.html")), /nothing to withdraw\.$/);
 });
 
-test("a page stays within reach of a withdraw by its path when its folder becomes a project", async (t) => {
+test("when a page's folder becomes a project, its former link is told and can be withdrawn by its path", async (t) => {
   const { ask, write, publish, withdraw, at } = await runPublishingServer(t);
   await write({ "club/menu.html": PAGE });
   const path = at("club/menu.html");
-  const before = (await publish("club/menu.html")).body["id"];
+  const folder = (await publish("club")).body;
+  const { id: before, link } = (await publish("club/menu.html")).body;
   await ask("POST /workspaces/local", { as: "host", body: { folderPath: at("club") } });
-  const after = (await publish("club/menu.html")).body["id"];
+  const { id: after, notes } = (await publish("club/menu.html")).body;
   assert.notEqual(after, before);
+  assert.ok(String(notes).includes(`still online at ${link}:`));
+  assert.ok(String((await publish("club")).body["notes"]).includes(`online at ${folder["link"]}:`));
+  assert.equal((await publish("club/menu.html")).body["notes"], undefined);
   for (const id of [after, before]) assert.equal((await withdraw({ path })).body["id"], id);
   assert.equal(outcome(await withdraw({ path })), "404 artifact_not_found");
 });

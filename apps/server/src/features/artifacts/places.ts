@@ -35,6 +35,12 @@ export async function grantedRoots({ workspaces }: ServerConfig): Promise<string
   return [...own, ...others.filter((other) => !own.some((root) => isInsideFolder(root, other)))];
 }
 
+/** The granted folders around this one, the nearest first: a project may lie in another one's folder. */
+export const grantedRootsAround = async (config: ServerConfig, root: string): Promise<string[]> =>
+  (await grantedRoots(config))
+    .filter((folder) => isInsideFolder(folder, root))
+    .sort((a, b) => b.length - a.length);
+
 async function inBothForms(folders: string[]): Promise<string[]> {
   const real = await Promise.all(folders.map((folder) => normalizeWorkspacePath(folder)));
   return [...new Set([...folders, ...real])];

@@ -6,9 +6,12 @@ import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
-import { publishedFieldsByPath } from "../../core/state/published-artifacts.ts";
+import {
+  canonicalRelativePath,
+  publishedFieldsByPath,
+} from "../../core/state/published-artifacts.ts";
 import { listArtifacts } from "../../core/state/workspace-artifacts.ts";
-import type { RealPlace } from "./places.ts";
+import { grantedRootsAround, type RealPlace } from "./places.ts";
 
 /** The live pages whose files are gone, newest first. One that was renamed outside the app is among them. */
 export async function pagesLeftBehind(config: ServerConfig, root: string) {
@@ -25,15 +28,32 @@ export async function pagesLeftBehind(config: ServerConfig, root: string) {
   return places.filter(({ isGone }) => isGone);
 }
 
+/** The link under which the path was published while its project was a folder of another one. */
+async function pageFromAround(config: ServerConfig, { root, path }: RealPlace) {
+  for (const folder of await grantedRootsAround(config, root)) {
+    const published = await publishedFieldsByPath(config, folder);
+    const fields = published.get(canonicalRelativePath(folder, path))?.fields;
+    if (fields?.published) return fields.link;
+  }
+  return undefined;
+}
+
 /**
  * What to tell of a page's first publish. Whoever takes it for a new version doesn't know that
  * colleagues still have the former one.
  */
 export async function formerPageNotes(
   config: ServerConfig,
-  { root, canonical }: RealPlace,
+  place: RealPlace,
   title: string,
 ): Promise<string[]> {
+  const { root, canonical } = place;
+  const moved = await pageFromAround(config, place);
+  if (moved) {
+    return [
+      `This is a new page, with a link of its own, since its folder has become a project of its own. What was published from the same path before is still online at ${moved}: tell the member that whoever has that link doesn't see this version.`,
+    ];
+  }
   const online = [...(await publishedFieldsByPath(config, root))].flatMap(([path, { fields }]) =>
     fields.published ? { path, link: fields.link } : [],
   );

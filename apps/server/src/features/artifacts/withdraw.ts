@@ -24,7 +24,7 @@ import { askCloud, idsFound, withdrawFailedError, withdrawFailure } from "./clou
 import { artifactError } from "./failures.ts";
 import { requireAvailable, requirePort } from "./offer.ts";
 import { artifactPathKey, folderPathKey } from "./path-keys.ts";
-import { grantedRoots, kindAt, namedPath, targetOf } from "./places.ts";
+import { grantedRootsAround, kindAt, namedPath, targetOf } from "./places.ts";
 import { pagesLeftBehind } from "./still-online.ts";
 
 const NOT_OFFERED =
@@ -96,10 +96,8 @@ async function placesAbove(
   config: ServerConfig,
   { absolute, root }: PublishTarget,
 ): Promise<PublishTarget[]> {
-  const above = (await grantedRoots(config)).filter((folder) => isInsideFolder(folder, root));
-  return above
-    .toSorted((a, b) => b.length - a.length)
-    .map((folder) => ({ absolute, root: folder, relative: pathBelow(folder, absolute) }));
+  const above = await grantedRootsAround(config, root);
+  return above.map((folder) => ({ absolute, root: folder, relative: pathBelow(folder, absolute) }));
 }
 
 /** Keeps the member from believing that a page is gone which others can still open. */
