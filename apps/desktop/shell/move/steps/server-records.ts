@@ -54,7 +54,7 @@ export async function moveServerRecords(context: MoveStepContext): Promise<MoveS
       copyTable(INSTALL_RECORD_TABLE, (row) => row.workspace_id === APP_RECORD_ID && row);
       if (!copy) {
         copyPresented(copyTable, projects);
-        copyOwnRecords(copyTable, folderKeys);
+        copyOwnRecords(copyTable, folderKeys, context);
       }
       carryEngineEntries(context, { from, to }, installed);
     });
@@ -144,7 +144,11 @@ function copyPresented(copyTable: CopyTable, projects: Project[]) {
   copyTable("workspace_artifacts", (row) => ids.has(row.workspace_id) && row);
 }
 
-function copyOwnRecords(copyTable: CopyTable, folderKeys: Set<string>) {
+function copyOwnRecords(
+  copyTable: CopyTable,
+  folderKeys: Set<string>,
+  { wasDone }: MoveStepContext,
+) {
   copyTable(
     "published_artifacts",
     (row) => typeof row.workspace === "string" && folderKeys.has(pathKeyOf(row.workspace)) && row,
@@ -152,7 +156,8 @@ function copyOwnRecords(copyTable: CopyTable, folderKeys: Set<string>) {
   const taskIds = new Set<unknown>();
   copyTable("scheduled_tasks", (row) => {
     taskIds.add(row.id);
-    return row;
+    // One that came with an earlier move was deleted here, and must not run again unasked.
+    return wasDone ? { ...row, enabled: 0 } : row;
   });
   copyTable("scheduled_task_runs", (row) => taskIds.has(row.task_id) && row);
 }

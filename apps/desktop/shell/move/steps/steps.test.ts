@@ -189,6 +189,10 @@ test("projects, records and variables come once, and the cleanup removes only th
   const moved = data();
   assert.ok((await move.runAgain()).steps.every(({ status }) => status === "done"));
   assert.deepEqual(data(), moved);
+
+  inDatabase(runtimeDb, (database) => database.exec("DELETE FROM scheduled_tasks"));
+  await move.runAgain();
+  assert.deepEqual(select(runtimeDb, "SELECT enabled FROM scheduled_tasks"), [0]);
 });
 
 test("the member's own content comes whole or stays behind with its reason, and nothing is replaced", async (t) => {
