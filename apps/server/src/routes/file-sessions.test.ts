@@ -120,6 +120,15 @@ test("a read batch has an item for each path, also for those that fail", async (
   assert.deepEqual([items[1]?.["size"], items[3]?.["contentBase64"]], [5_000_001, "YQ=="]);
 });
 
+test("a batch of large files never becomes one text, which would hold up other requests", async (t) => {
+  const large = Buffer.alloc(1_000_000);
+  const { call } = await runWithSession(t, { a: large, b: large, c: large });
+  const { mock } = t.mock.method(JSON, "stringify");
+  const { items } = await call("POST read-batch", { paths: ["a", "b", "c"] });
+  assert.deepEqual(codes(items), ["a ok", "b ok", "c ok"]);
+  assert.ok(mock.calls.every(({ result = "" }) => result.length < 2_000_000));
+});
+
 test("a malformed batch is refused whole", async (t) => {
   const { call, site } = await runWithSession(t);
   const good = { path: "a", contentBase64: "YQ==" };

@@ -1,7 +1,10 @@
 // A workspace's files for the window: one by its path, or many through a file session.
+import { Readable } from "node:stream";
+import { ownTurn } from "@ombrelay/foundation/async/own-turn";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
+import { createResponse } from "../core/http/answers.ts";
 import { scopeRank } from "../core/http/authentication.ts";
 import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, jsonResponse } from "../core/http/errors.ts";
@@ -125,7 +128,7 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
       const { workspace } = resolveFileSession(context);
       const { paths } = await readJsonObjectBody(context.request);
       await assertFolderAnswers(workspace.path);
-      return jsonResponse({ items: await readBatch(workspace.path, paths) });
+      return itemsInPieces(await readBatch(workspace.path, paths));
     },
     "POST /files/sessions/:sessionId/write-batch": sessionWrite("writes", writeBatch),
     "POST /files/sessions/:sessionId/ops": sessionWrite("operations", applyOperations),
@@ -138,4 +141,18 @@ export function createFileRoutes({ config, workspaceOf }: Needs): RouteHandlers 
     "POST /workspace/:id/files/raw": singleWrite(saveBytes),
     "POST /workspace/:id/files/content": singleWrite(saveText),
   };
+}
+
+/** Each file is a piece of its own: as one text, many large ones would hold up the whole app. */
+function itemsInPieces(items: readonly object[]) {
+  async function* pieces() {
+    yield '{"items":[';
+    for (const [at, item] of items.entries()) {
+      await ownTurn();
+      yield (at ? "," : "") + JSON.stringify(item);
+    }
+    yield "]}";
+  }
+  const content = Readable.from(pieces(), { objectMode: false });
+  return createResponse({ headers: { "Content-Type": "application/json" }, content });
 }
