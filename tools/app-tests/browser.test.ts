@@ -232,7 +232,8 @@ describe("the agent's verbs", () => {
       assert.match(await agent.fill(`textbox "${name}"`, "new"), /^Filled \[\d+\] "\w+"$/);
     }
     // Without a role, a label and a text.
-    assert.match(await agent.fill("generic editable", "Dear Ann"), /^Filled \[\d+\] ""$/);
+    const letter = "Dear Ann,\n\nthe  tea is here.\n\nBo";
+    assert.match(await agent.fill("generic editable", letter), /^Filled \[\d+\] ""$/);
     assert.match(await agent.text("snapshot"), /Dear Ann/);
   });
 

@@ -15,9 +15,12 @@ const OPTIONS_TOLD = 50;
 /** Two frames. The press may have the page left, which then doesn't respond. */
 const HOLD = { ms: 34, limitMs: 500 };
 
+/** An editor's paragraphs read as more line breaks than were typed, and two blanks as one. */
+const asTyped = (text: string) => text.replace(/[\r\n]+/g, "\n").replace(/[ \u00a0]+/g, " ");
+
 /** The page may shorten or reformat what it was given. */
 const butHolds = (given: string, held: string) =>
-  held === given ? "" : `, but it now holds "${pageWords(held)}".`;
+  asTyped(held) === asTyped(given) ? "" : `, but it now holds "${pageWords(held)}".`;
 
 export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTabs) {
   /** Looked up at once: by the time of its turn, a parallel snapshot may have given out new uids. */
