@@ -130,7 +130,7 @@ test("a preview draws with the library, and finds neither the bridge nor the app
 test("a form is tried in the preview before it is published", async () => {
   await lay({
     "signup.html": `<!doctype html><form id="form"><input name="dish" required><button>Sign up</button></form>
-      <form><input type="search"></form>
+      <form><input type="submit" value="Again"></form><form><input type="search"></form>
       <dialog open><form method="dialog"><button>Close</button></form></dialog>
       <dialog open><form><button formmethod="dialog">Cancel</button></form></dialog><ul></ul>
       <script>
@@ -160,9 +160,11 @@ test("a form is tried in the preview before it is published", async () => {
   await preview.getByRole("textbox").fill("Pie");
   await preview.getByRole("textbox").press("Enter");
   await preview.getByText("You: Pie").waitFor();
-  await preview.getByRole("searchbox").press("Enter");
+  await preview.getByRole("button", { name: "Again" }).press("Enter");
   await preview.getByText("You: Pie").nth(1).waitFor();
-  assert.equal(await preview.getByRole("listitem").count(), 2);
+  await preview.getByRole("searchbox").press("Enter");
+  await preview.getByText("You: Pie").nth(2).waitFor();
+  assert.equal(await preview.getByRole("listitem").count(), 3);
 });
 
 test("a link opens beside the chat without a sign-in, walled in, and a pop-up is only offered", async () => {

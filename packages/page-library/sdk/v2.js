@@ -72,7 +72,7 @@
   if (!isInViewer) {
     const BUTTON = "button:not([type=button], [type=reset]), input:is([type=submit], [type=image])";
     const FIELD =
-      "input:not([type=hidden], [type=checkbox], [type=radio], [type=file], [type=range], [type=color], [type=button], [type=reset])";
+      "input:not([type=hidden], [type=checkbox], [type=radio], [type=file], [type=range], [type=color], [type=button], [type=reset], [type=submit], [type=image])";
     HTMLFormElement.prototype.requestSubmit = function (submitter) {
       submit(this, submitter);
     };
@@ -84,7 +84,7 @@
     });
     // Enter clicks a form's button. Without one, it sends the form from its only field.
     addEventListener("keydown", ({ key, target, isComposing, defaultPrevented }) => {
-      if (key !== "Enter" || isComposing || defaultPrevented || !target.matches?.("input")) return;
+      if (key !== "Enter" || isComposing || defaultPrevented || !target.matches?.(FIELD)) return;
       const { form } = target;
       const isOther = (one) => one !== target && one.matches(`${BUTTON}, ${FIELD}`);
       if (form && !Array.from(form.elements).some(isOther)) submit(form);
