@@ -183,6 +183,10 @@ async function refuseRemoved({ removed, added }: ChatReach, target: string) {
   if (!isAddedAgain) throw new Error(removedFolderRefusal(deepest));
 }
 
+/** A script that reads one file and writes another may seem to write both. */
+const COPY_ANSWER_FIRST =
+  " A tool's long answer can be read: copy it first, and let your script work on the copy.";
+
 /** The app's own folders, for a path that belongs to no project. */
 function createAppFolderRules(
   directory: string,
@@ -212,9 +216,11 @@ function createAppFolderRules(
       path: string,
       call: { isShell: boolean; isChange: boolean; isUnreadable: boolean },
     ) {
-      const isOpen = () => writable()(path) || (!call.isChange && longAnswers()(path));
-      if (call.isShell && own()(path) && !isOpen()) {
-        throw new Error(plenvoFolderWriteRefusal(path));
+      if (call.isShell && own()(path) && !writable()(path)) {
+        const isAnswer = longAnswers()(path);
+        if (!isAnswer || call.isChange) {
+          throw new Error(plenvoFolderWriteRefusal(path) + (isAnswer ? COPY_ANSWER_FIRST : ""));
+        }
       }
       if (!call.isShell && call.isUnreadable && !readable()(path)) {
         throw new Error(unreadableRecordRefusal(await folderOf(path)));

@@ -214,6 +214,12 @@ test("a command reads the whole of a tool's long answer, and leaves it as it is"
     const refused = await refusal("bash", { command });
     assert.equal(/in Brivane Plenvo's own folders/.test(refused ?? ""), isRefused, command);
   }
+  const toTable = (file: string) =>
+    `python3 -c "import json; open('guests.csv', 'w').write(json.load(open('${file}'))['csv'])"`;
+  const advice = /copy it first, and let your script work on the copy\.$/;
+  assert.match((await refusal("bash", { command: toTable(answer) })) ?? "", advice);
+  const onCopy = `cp ${answer} guests.json && ${toTable("guests.json")}`;
+  assert.equal(await refusal("bash", { command: onCopy }), undefined);
 });
 
 test("an attached program runs through its own tool alone, which asks the member", async () => {
