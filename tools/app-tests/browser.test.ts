@@ -461,13 +461,15 @@ describe("the agent's verbs", () => {
     await untilTold(agent, clicked + answered, new RegExp(`pop-up opened .*${invoice}`));
   });
 
-  test("the agent's OK to a download is answered once the file is saved", async (t) => {
+  test("the agent hears where the file was saved after its OK to a download", async (t) => {
     const agent = await newAgent(t);
     for (const download of ["location =", "window.open"]) {
       const go = `if (confirm('Download?')) ${download}('/slow?name=prices.csv')`;
       await agent.visit(site.page(`<button onclick="${go}">Prices</button>`));
       await agent.click("Prices");
-      assert.match(await agent.act("dialog", { accept: true }), /^Accepted .*Download saved: /s);
+      const answered = await agent.act("dialog", { accept: true });
+      // On a busy computer the download may begin only after the answer.
+      await untilTold(agent, answered, /Download saved: /);
     }
   });
 

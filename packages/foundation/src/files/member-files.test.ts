@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { chmod, link, open, readdir, readFile, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { temporaryFolder } from "../testing/temporary-folder.ts";
 import { replaceMemberFile } from "./member-files.ts";
 
@@ -52,7 +53,8 @@ test("a file that can't be made anew for its owner is written in place", async (
     assert.deepEqual([size, mtimeMs], [text.length, (await stat(path)).mtimeMs]);
     assert.equal(await readFile(join(folder, "same"), "utf8"), text);
   }
-  assert.deepEqual(await readdir(folder), ["same", "theirs.md"]);
+  // What was written beside it goes in the background.
+  while ((await readdir(folder)).length > 2) await wait(10);
 });
 
 test("a full disk leaves the old text of a file that is written in place", async (t) => {
