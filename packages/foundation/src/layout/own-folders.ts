@@ -26,16 +26,20 @@ export function plenvoFolders(layout: OwnLayout) {
   const configLiesOutside = !protectedFolders.some((folder) =>
     isOrLiesIn(folder, server.configFile, platform),
   );
-  /** The engine cuts a tool's long answer, and tells the agent to find the whole of it here. */
-  const longAnswers = join(engine.data, "tool-output");
   return {
     protected: protectedFolders,
     /** The part of them the agent uses: a shell command may name these. */
-    agentArea: [agent.root, engine.tmp, join(engine.configRoot, "skills"), longAnswers],
+    agentArea: [agent.root, engine.tmp, join(engine.configRoot, "skills")],
     /** The only places in them that the agent's file tools write. */
     agentWritable: [agent.scratch, engine.tmp],
     /** The only places in them that the agent reads. */
-    agentReadable: unique([agent.root, engine.tmp, content.root, engine.configRoot, longAnswers]),
+    agentReadable: unique([
+      agent.root,
+      engine.tmp,
+      content.root,
+      engine.configRoot,
+      join(engine.data, "tool-output"),
+    ]),
     /** Files never read or written at all. */
     secrets: unique([
       server.tokensFile,

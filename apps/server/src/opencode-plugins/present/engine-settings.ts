@@ -1,6 +1,7 @@
 // The settings that the plugins read from the engine's environment. HOME and the like are no help,
 // since there they point at the engine's own folders.
 
+import { basename } from "node:path";
 import type { PlenvoFolders } from "@ombrelay/foundation/layout/own-folders";
 import {
   type Environment,
@@ -52,6 +53,13 @@ export const shellEnvironment = (env: Environment = process.env): Environment =>
   ...env,
   ...memberShellValues(env),
 });
+
+/**
+ * The engine cuts a tool's long answer, and tells the agent in which file of this folder the whole of it
+ * is. That is often one line, of which the read tool shows only the start, so that commands read it, too.
+ */
+export const longAnswersOf = ({ agentReadable }: PlenvoFolders): string[] =>
+  agentReadable.filter((folder) => basename(folder) === "tool-output");
 
 const FOLDER_LISTS = ["protected", "agentArea", "agentWritable", "agentReadable", "secrets"];
 

@@ -1,11 +1,9 @@
 // Keeps the agent's file tools and shell commands in the chat's own folders. It runs before the
 // engine's permission rules, so no approval by the member can lift its refusals.
-import { dirname, join, resolve } from "node:path";
+import { dirname, resolve } from "node:path";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
-import {
-  type Environment,
-  environmentValue,
-} from "@ombrelay/foundation/process/environment-values";
+import type { PlenvoFolders } from "@ombrelay/foundation/layout/own-folders";
+import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import {
   createInsideCheck,
   foldersHolding,
@@ -18,7 +16,12 @@ import {
 } from "../../core/added-folders/read-record.ts";
 import { isNetworkPath, realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
 import { type ChatReach, readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
-import { MISSING_FOLDER_SETTINGS, pluginPath, readPlenvoFolders } from "./engine-settings.ts";
+import {
+  longAnswersOf,
+  MISSING_FOLDER_SETTINGS,
+  pluginPath,
+  readPlenvoFolders,
+} from "./engine-settings.ts";
 import { refuseKeptInAddedFolders } from "./kept-places.ts";
 import { ownPlaces, workspacePlaces } from "./own-places.ts";
 import {
@@ -89,7 +92,7 @@ export function createFolderGuard(options: GuardOptions): Guard {
     const repository = once(() => repositoryOf(worktree, home));
     /** What a command changes, and the folder that it is to run in. */
     const changed = once(() => new Set([commandFolder(args), ...call.gone, ...call.written]));
-    const ofApp = createAppFolderRules(directory, appFolders, env);
+    const ofApp = createAppFolderRules(directory, appFolders);
     const isOwn = async (path: string) =>
       isInChat(path) || (await isInsideAny(reach.added, path)) || (await own())(path);
 
@@ -188,27 +191,17 @@ const COPY_ANSWER_FIRST =
   " A tool's long answer can be read: copy it first, and let your script work on the copy.";
 
 /** The app's own folders, for a path that belongs to no project. */
-function createAppFolderRules(
-  directory: string,
-  folders: ReturnType<typeof readPlenvoFolders>,
-  env: Environment,
-) {
-  // The engine cuts a tool's long answer, and tells the agent in which file here the whole of it is. That
-  // is often one line, of which the read tool shows only the start.
-  const longAnswers = once(() => {
-    const data = environmentValue(env, "XDG_DATA_HOME");
-    const places = data ? [realPathNow(directory, join(data, "opencode", "tool-output"))] : [];
-    return createInsideCheck(places);
-  });
-  const holderOf = (list: "protected" | "agentWritable" | "agentReadable") =>
+function createAppFolderRules(directory: string, folders: ReturnType<typeof readPlenvoFolders>) {
+  const holderOf = (listIn: (folders: PlenvoFolders) => readonly string[]) =>
     once(() => {
-      const paths = typeof folders === "object" ? folders[list] : [];
+      const paths = typeof folders === "object" ? listIn(folders) : [];
       return createInsideCheck(paths.map((path) => realPathNow(directory, path)));
     });
-  const [own, writable, readable] = [
-    holderOf("protected"),
-    holderOf("agentWritable"),
-    holderOf("agentReadable"),
+  const [own, writable, readable, longAnswers] = [
+    holderOf((all) => all.protected),
+    holderOf((all) => all.agentWritable),
+    holderOf((all) => all.agentReadable),
+    holderOf(longAnswersOf),
   ];
   return {
     hold: (path: string) => own()(path),

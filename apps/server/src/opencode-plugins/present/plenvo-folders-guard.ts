@@ -4,7 +4,7 @@ import type { Environment } from "@ombrelay/foundation/process/environment-value
 import { createInsideCheck, isInside } from "../../core/added-folders/inside.ts";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
 import { createSecretCheck } from "../../core/added-folders/secret-files.ts";
-import { MISSING_FOLDER_SETTINGS, readPlenvoFolders } from "./engine-settings.ts";
+import { longAnswersOf, MISSING_FOLDER_SETTINGS, readPlenvoFolders } from "./engine-settings.ts";
 import {
   plenvoFolderReadRefusal,
   plenvoFolderWriteRefusal,
@@ -36,7 +36,8 @@ export function createPlenvoFoldersGuard(
 
     const real = (list: readonly string[]) => list.map((path) => realPathNow(directory, path));
     const [own, secrets] = [real(folders.protected), real(folders.secrets)];
-    const { agentWritable, agentArea, agentReadable } = folders;
+    const { agentWritable, agentReadable } = folders;
+    const agentArea = [...folders.agentArea, ...longAnswersOf(folders)];
     const [isOwn, isSecret] = [createInsideCheck(own), createSecretCheck(secrets)];
     let isOpen: ((path: string) => boolean) | undefined;
     const refuseSearchFrom = (start: string) => {

@@ -29,7 +29,6 @@ export async function createMemberDisk() {
     tokensFile,
     env: {
       ...pluginEnv(roots),
-      ...roots.engine.xdg,
       HOME: "/engine/home",
       PWD: "/engine/folder",
       OPENCODE_CONFIG: runtimeConfigFile,
