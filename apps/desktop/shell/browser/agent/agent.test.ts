@@ -1,5 +1,6 @@
 // The checks around every call. The verbs are tested on a real browser, in tools/app-tests.
 import assert from "node:assert/strict";
+import type { EventEmitter } from "node:events";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate as nextTurn } from "node:timers/promises";
@@ -12,14 +13,17 @@ async function scene(t: TestContext) {
   const { panel, folder, views, ask } = await fakePanel(t);
   const needs = { mainWindowContents: () => [], switchedOff: async () => null };
   const agent = createBrowserAgent({ ...needs, panel, scratchRoot: folder });
-  const call = (verb: string, { place = SCRATCH, id = "chat", signal = t.signal } = {}) =>
+  const call = (
+    verb: string,
+    { place = SCRATCH, id = "chat", signal = t.signal, args = {} } = {},
+  ) =>
     agent.call(
       verb,
-      { url: "tea.example" },
+      { url: "tea.example", ...args },
       { id, agent: id, directory: join(folder, place) },
       signal,
     );
-  return { agent, call, views, ask };
+  return { agent, call, views, ask, panel };
 }
 
 test("a call without a chat, with another folder or already stopped opens nothing", async (t) => {
@@ -58,6 +62,29 @@ test("a call is cut after a minute and its load stopped; its notices wait for th
   await cut;
   assert.equal(stop.mock.callCount(), 1);
   assert.match(String((await call("open")).notice), /tried to open a pop-up/);
+});
+
+test("a yes to a page's question is answered once the file that it begins is saved", async (t) => {
+  const { call, views, panel } = await scene(t);
+  await call("open");
+  const { webContents } = views[0]!;
+  Object.assign(webContents, {
+    debugger: { isAttached: () => true, sendCommand: async () => ({}) },
+  });
+  const events: EventEmitter = webContents;
+  events.emit("-run-dialog", { dialogType: "confirm", messageText: "Download?" }, () => {});
+  const saved = Promise.withResolvers<void>();
+  const settled = t.mock.method(panel, "downloadsSettled", () => saved.promise);
+  let isAnswered = false;
+  const answer = call("act", { args: { action: "dialog", accept: true } }).then((told) => {
+    isAnswered = true;
+    return told;
+  });
+  while (settled.mock.callCount() === 0) await nextTurn();
+  await nextTurn();
+  assert.equal(isAnswered, false);
+  saved.resolve();
+  assert.match(JSON.stringify(await answer), /Accepted the confirm/);
 });
 
 test("a snapshot that waits for a slow site hears that the site has asked the member meanwhile", async (t) => {
