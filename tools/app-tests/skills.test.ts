@@ -59,6 +59,7 @@ test("a draft is saved only by the member, and only as it was shown", async () =
   assert.match(byFile, /weekly-report is shown to the member/);
   const outside = await app.ask(`call create_skill with ${JSON.stringify({ path: app.project })}`);
   assert.match(outside, /A draft must be a folder inside/);
+  assert.match(await app.ask("make a skill word-count"), /A colleague shares a skill of this name/);
 });
 
 test("a changed skill keeps the files that the agent's first draft of the change lacks", async () => {

@@ -6,7 +6,7 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { MAX_FILES, validateSkillDraft } from "@ombrelay/skills/draft-rules";
 import { listFiles, type SkillDraftFile } from "@ombrelay/skills/folder-files";
 import * as z from "zod";
-import { clashingPlugin, railSkillNames } from "../agent/skills/names.ts";
+import { clashingPlugin, foldSkillName, railSkillNames } from "../agent/skills/names.ts";
 import { realPathNow } from "../core/added-folders/real-place.ts";
 import type { EngineClient, EnginePlugin, ToolContext } from "./engine-hooks.ts";
 import { loadedSkillFolder } from "./loaded-skill-folder.ts";
@@ -62,12 +62,14 @@ async function showDraft(
   const draft = await validateSkillDraft(real);
   if (!draft.ok) throw new Error(draft.error);
   const { name, description, files } = draft;
-  const isOrganisationName = await organisationHas(name, context.abort);
+  const { isOrganisationName, isShared } = await othersNamed(name, context.abort);
   context.metadata({ draftPath, name, description, isOrganisationName });
   const shown = `The draft at ${draftPath} is shown to the member. It is saved only when they press Save.`;
   const clash = `An organisation skill is already named ${name} and would be used in its place; suggest another name.`;
+  const share =
+    "A colleague shares a skill of this name. Once the draft is saved, theirs is no longer used, nor are its newer versions: tell the member, and suggest another name if they want both.";
   const lost = await filesLost(client, name, files);
-  return [shown, isOrganisationName && clash, lost].filter(Boolean).join(" ");
+  return [shown, isOrganisationName ? clash : isShared && share, lost].filter(Boolean).join(" ");
 }
 
 /** Says what the skill has now and would lose, since saving replaces its whole folder. */
@@ -84,9 +86,13 @@ async function filesLost(client: EngineClient, name: string, draft: readonly Ski
 }
 
 /** A catalogue that can't be read names nothing: the Skills list shows a clash later. */
-async function organisationHas(name: string, stop: AbortSignal): Promise<boolean> {
+async function othersNamed(name: string, stop: AbortSignal) {
   const signal = AbortSignal.any([stop, AbortSignal.timeout(CATALOGUE_MS)]);
   const read = await callLocalServer("/experimental/connect/skills", { signal }).catch(() => {});
   const { skills } = fieldsOf(read);
-  return Array.isArray(skills) && clashingPlugin(name, railSkillNames(skills).org) !== null;
+  const { org, shares } = railSkillNames(Array.isArray(skills) ? skills : []);
+  return {
+    isOrganisationName: clashingPlugin(name, org) !== null,
+    isShared: shares.some((share) => foldSkillName(share.name) === foldSkillName(name)),
+  };
 }

@@ -43,12 +43,28 @@ const WITH_FILES: RailSkill = {
   listed: { ...EXAMPLE.listed, title: "Expense claim" },
 };
 
+/** What the shared plugin "Word count" holds. */
+const SHARED: RailSkill = {
+  name: "word-count",
+  description: "Counts words.",
+  capability: "plugin:plugin-word-count:plugin-word-count-1",
+  instructions: "Run `wc -w FILE`.",
+  listed: {
+    title: "Word count",
+    pluginName: "Word count",
+    provenance: {
+      source: { kind: "member_plugin", ownerName: "Robin Example" },
+      trust: "untrusted",
+    },
+  },
+};
+
 const contentsOf = (skill: RailSkill) => ({ "SKILL.md": skillMd(skill), ...skill.files });
 
 const capabilityOf = ({ name, capability = `skill:${name}` }: RailSkill) => capability;
 
 export function createSkills() {
-  let skills: readonly RailSkill[] = [EXAMPLE, WITH_FILES];
+  let skills: readonly RailSkill[] = [EXAMPLE, WITH_FILES, SHARED];
   return {
     set(next: readonly RailSkill[]) {
       skills = next;
