@@ -11,8 +11,11 @@ const WRAPPER_ROLES: ReadonlySet<string> = new Set(["generic", "none", "strong",
 /** Shown only when they say something that the element around them doesn't. */
 const TEXT_ROLES: ReadonlySet<string> = new Set(["StaticText", "LineBreak"]);
 
-/** Without them the agent would untick a box that it is asked to tick. */
-const STATES = new Set(["checked", "pressed", "selected", "expanded", "disabled"]);
+/**
+ * Without them the agent would untick a box that it is asked to tick, and not see which field a
+ * form's "Please match the requested format" is about.
+ */
+const STATES = new Set(["checked", "pressed", "selected", "expanded", "disabled", "invalid"]);
 
 /** An editor's value is its whole text, which the lines below it say, too. */
 const LONGEST_VALUE = 2000;
