@@ -11,6 +11,7 @@ const NEIGHBOURS = 50;
 const MOST_UNSEEN = 100;
 /** For the lines that say how many are left out. */
 const ROOM_FOR_COUNTS = 500;
+const ROOM_IN_FRONT = 4000;
 
 /**
  * In the CSS pixels that the page scrolls by. Has no top for what stays out of sight while the page
@@ -30,14 +31,21 @@ export function cutSnapshot(outline: Line[], view?: View): string {
   const start = view ? viewStart(lines, view) : 0;
   const shown = linesHolding(lines, start);
   const hasMoreAbove = start > shown.length;
+  const front = view ? linesInFront(lines, start, view) : [];
 
-  let length = lengthOf(shown);
+  let length = lengthOf(shown) + lengthOf(front);
   let end = start;
   for (const line of lines.slice(start)) {
     if (end > start && length + line.text.length >= SNAPSHOT_CHARS) break;
     shown.push(line);
     length += line.text.length + 1;
     end += 1;
+  }
+  const alsoInView = front.filter((line) => !shown.includes(line));
+  const left = lines.length - end - alsoInView.length;
+  const texts = shown.map(({ text }) => text);
+  if (alsoInView.length > 0) {
+    texts.push("(also in view:)", ...alsoInView.map(({ text }) => text));
   }
 
   const notes: string[] = [];
@@ -46,13 +54,13 @@ export function cutSnapshot(outline: Line[], view?: View): string {
       `The page has more above [${lines[start]!.uid}]: scroll up with web_act to read it.`,
     );
   }
-  if (end < lines.length) {
+  if (left > 0) {
     const dy = view ? distanceTo(lines, end, view) : 0;
     notes.push(
-      `The page goes on after [${lines[end - 1]!.uid}], ${lines.length - end} more lines. To read on, scroll with web_act${dy > 0 ? ` by dy ${dy}` : ""} and take a new web_snapshot.`,
+      `The page goes on after [${lines[end - 1]!.uid}], ${left} more lines. To read on, scroll with web_act${dy > 0 ? ` by dy ${dy}` : ""} and take a new web_snapshot.`,
     );
   }
-  return [pageContent(shown.map(({ text }) => text).join("\n")), "", ...notes].join("\n");
+  return [pageContent(texts.join("\n")), "", ...notes].join("\n");
 }
 
 /** A page can hold words that look like the member's or the app's. */
@@ -70,8 +78,7 @@ function withoutUnseen(lines: Line[], view: View): Line[] {
     return row > MOST_UNSEEN;
   });
   const start = viewStart(lines, view);
-  const isBelow = (line: Line) => (topOf(line, view) ?? view.top) >= view.bottom;
-  const needed = lines.filter((line, at) => at >= start && !isTooMany[at] && !isBelow(line));
+  const needed = lines.filter((line, at) => at >= start && !isTooMany[at] && !isBelow(line, view));
   let room = SNAPSHOT_CHARS - lengthOf(needed);
 
   const shown: Line[] = [];
@@ -91,9 +98,28 @@ function withoutUnseen(lines: Line[], view: View): Line[] {
   return shown;
 }
 
+/**
+ * What lies over a page, such as a question about cookies, mostly comes last in it, and yet must be
+ * answered first. Where there is too little room, the end is kept: it has the buttons.
+ */
+function linesInFront(lines: Line[], start: number, view: View): Line[] {
+  const firstBelow = lines.findIndex((line, at) => at >= start && isBelow(line, view));
+  if (firstBelow < 0) return [];
+  const isInView = (line: Line) => Number(topOf(line, view)) >= view.top && !isBelow(line, view);
+  let room = ROOM_IN_FRONT;
+  return lines
+    .slice(firstBelow)
+    .filter(isInView)
+    .reverse()
+    .filter((line) => (room -= lengthOf([line])) > 0)
+    .reverse();
+}
+
 const lengthOf = (lines: Line[]) => lines.reduce((sum, { text }) => sum + text.length + 1, 0);
 
 const topOf = (line: Line, view: View) => view.tops.get(placeOf(line));
+
+const isBelow = (line: Line, view: View) => (topOf(line, view) ?? view.top) >= view.bottom;
 
 /**
  * The line that best divides those above the view from the others. Counting in the page's order keeps

@@ -187,6 +187,17 @@ test("a long list beside a map is shown as far as what is in view leaves room, t
   assert.ok(text.length > 19_000, `only ${text.length} characters`);
 });
 
+test("a question that lies over a long page and comes last in it can be answered", () => {
+  const texts = [3, 4, 5, 6].map((id): Tree => [id, "StaticText", "x".repeat(9000)]);
+  const dialog: Tree = [7, "dialog", "Cookies", [[8, "button", "Reject all"]]];
+  const lines = outlineOf(frameOf([1, "RootWebArea", "", [[2, "main", "", texts], dialog]]));
+  const tops = new Map([500, 500, 500, 900, 1300, 1700, 500, 700].map((top, at) => [at + 1, top]));
+  const text = cutSnapshot(lines, { top: 500, bottom: 800, tops });
+  assert.match(text, /\[7\] dialog "Cookies"\n {4}\[8\] button "Reject all"\nEND/);
+  assert.match(text, /goes on after \[4\], 2 more lines\. .* by dy 800 /);
+  assert.ok(text.length < 20_500);
+});
+
 test("the advice doesn't scroll past a line whose neighbours sit higher", () => {
   const texts = [2, 3, 4, 5, 6].map((id): Tree => [id, "StaticText", "x".repeat(9000)]);
   const lines = outlineOf(frameOf([1, "RootWebArea", "", texts]));
