@@ -130,6 +130,20 @@ test("a folder that the member adds to a project is read there unasked, and in n
   assert.deepEqual(readers.map(folderOf), ["diary"]);
 });
 
+test("once a project is removed, the agent in another one asks about its folder, as about any other", async () => {
+  const id = await app.addProject(join(app.home, "Old house"));
+  const file = join(app.home, "Old house", "stairs.txt");
+  await writeFile(file, "17/29");
+  // After this, every project's engine knows the folder as one of the member's projects.
+  await app.server(`PATCH /workspaces/${id}/folders`, { extraFolders: [] });
+  await app.button("garden").click();
+  assert.match(await app.ask(`read "${file}"`), /outside this project's folders/);
+  await app.server(`DELETE /workspaces/${id}`);
+  await app.say(`read "${file}"`);
+  await app.button("Allow").click();
+  assert.match(await app.answer(), /17\/29/);
+});
+
 test("the member's own instructions and a command, which the shell writes, reach every project's next message", async () => {
   await app.invoke("writeCustomInstructions", "Greet in verse.");
   const command = { name: "steep", template: "hello" };

@@ -46,6 +46,13 @@ type EntryChange = {
 
 export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
   const { config, workspaceOf, list, reloadEngine, onFolderLeft } = needs;
+
+  /** All projects' folders are part of the engine's permissions, which each reads at its next reload. */
+  async function tellEngineOfFolders({ reloadEvents }: WriteContext) {
+    await writeOmbrelayRuntimeConfigFile(config);
+    reloadEvents.markChanged();
+  }
+
   const changeEntry = (
     plan: (workspace: WorkspaceInfo, context: WriteContext) => Promise<EntryChange>,
   ): RouteHandler =>
@@ -57,11 +64,7 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
         const changed = { ...entry, ...fields };
         config.workspaces = config.workspaces.map((one) => (one === entry ? changed : one));
       });
-      // The folders are part of the engine's permissions, which every project reads at its next reload.
-      if ("extraFolders" in fields) {
-        await writeOmbrelayRuntimeConfigFile(config);
-        context.reloadEvents.markChanged();
-      }
+      if ("extraFolders" in fields) await tellEngineOfFolders(context);
       if (audit) await auditChange(context, workspace, audit);
       return answer;
     });
@@ -165,7 +168,10 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
           config.authorizedRoots = config.authorizedRoots.filter(isBroader);
         }
       });
-      if (deleted) await deleteBelongings(config, workspace, onFolderLeft);
+      if (deleted) {
+        await deleteBelongings(config, workspace, onFolderLeft);
+        await tellEngineOfFolders(context);
+      }
       await auditChange(context, workspace, {
         action: "workspace.delete",
         target: "workspace",
