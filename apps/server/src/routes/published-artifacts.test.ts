@@ -146,7 +146,7 @@ test("an agent that puts a withdrawn page online again is told to say so", async
 });
 
 test("a first publish names the page that colleagues still have in place of a new version", async (t) => {
-  const { write, publish, at } = await runPublishingServer(t);
+  const { cloud, ask, write, publish, at } = await runPublishingServer(t);
   const lunch = "<title>Lunch</title>";
   await write({ "docs/index.html": PAGE, "lunch.html": lunch, "other.html": lunch });
   const linkOf = async (path: string) => String((await publish(path)).body["link"]);
@@ -173,6 +173,11 @@ test("a first publish names the page that colleagues still have in place of a ne
   await write({ "index.html": PAGE });
   assert.ok((await notesOf(".")).includes(`site/index.html at ${pageLink}`));
   assert.equal(await notesOf("."), "undefined");
+
+  await ask("PATCH /app/config", { as: "window", body: { ombrelay: { brivaneOrgId: "other" } } });
+  cloud.artifacts.clear();
+  assert.match(await notesOf("tea.html"), /also published in another organisation/);
+  assert.equal(await notesOf("tea.html"), "undefined");
 });
 
 test("who can't withdraw a page from here is told where it is still published", async (t) => {

@@ -8,6 +8,7 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
 import {
   canonicalRelativePath,
+  isPublishedElsewhere,
   publishedFieldsByPath,
 } from "../../core/state/published-artifacts.ts";
 import { listArtifacts } from "../../core/state/workspace-artifacts.ts";
@@ -48,6 +49,13 @@ export async function formerPageNotes(
   title: string,
 ): Promise<string[]> {
   const { root, canonical } = place;
+  if (
+    await isPublishedElsewhere(config, (page) => page.workspace === root && page.path === canonical)
+  ) {
+    return [
+      "This is a new page, in the organisation that is chosen now. The same file is also published in another organisation of the member's, and wasn't changed there: tell the member, in case they meant that one. To publish it there, they first choose that organisation in Settings → Cloud account.",
+    ];
+  }
   const moved = await pageFromAround(config, place);
   if (moved) {
     return [
