@@ -36,6 +36,9 @@ import { attachmentsDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 
 const MAX_REMEMBERED_COPIES = 1000;
 
+const LOST_LETTERS =
+  '\n\nWhere this shows "\ufffd", the file may hold a letter in another encoding than UTF-8. Do not guess it: read the file with a script in its own encoding before you use this text.';
+
 /** Returns what the folder guard calls before a read, and what follows one. */
 export function createDocumentReads({
   directory,
@@ -96,7 +99,11 @@ export function createDocumentReads({
     async afterCall({ tool, args }, output) {
       const read = tool === "read" ? textOf(fieldsOf(args)["filePath"]) : undefined;
       const original = read && (originals.get(read) ?? originals.get(dirname(read)));
-      if (!original) return;
+      if (!original) {
+        // Of a file outside the chat's folders, or of a very large one, there is no copy in UTF-8.
+        if (read && output.text.includes("\ufffd")) output.text += LOST_LETTERS;
+        return;
+      }
       const isOld = (await fileVersion(original.path)) !== original.version;
       // No order, since the member may have attached the same text, and mean it as it was.
       output.text += `\n\nThis text was copied from ${shownName(original.path)}${isOld ? ", which has changed since" : " and doesn't follow its changes"}. To see what that file says now, read the file itself again, not the copy.`;

@@ -123,8 +123,8 @@ test("what the engine can't read is read from a text copy, or refused with the r
 });
 
 test("a text copy names the file whose newest text the agent gets only there", async () => {
-  async function answerOf(filePath: string) {
-    const [call, output] = [{ tool: "read", sessionID: "one", args: { filePath } }, { text: "" }];
+  async function answerOf(filePath: string, text = "") {
+    const [call, output] = [{ tool: "read", sessionID: "one", args: { filePath } }, { text }];
     await hooks["tool.execute.before"](call, call);
     await hooks["tool.execute.answer"](call, output);
     return { read: call.args.filePath, said: output.text };
@@ -141,6 +141,10 @@ test("a text copy names the file whose newest text the agent gets only there", a
     assert.match((await answerOf(copy)).said, /which has changed since/);
   }
   assert.equal((await answerOf("notes.md")).said, "");
+
+  // The engine reads a file outside the chat's folders itself, after the member's yes.
+  const outside = await answerOf(join(disk.home, "Downloads", "class.csv"), "M\ufffdller");
+  assert.match(outside.said, /another encoding than UTF-8/);
 });
 
 test("of the copies of a document that is saved all day, those older than a week go", async () => {
