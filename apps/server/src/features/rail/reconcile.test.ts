@@ -163,7 +163,7 @@ test("a slow reconcile of the stored entry doesn't bring a replaced token back",
 test("the catalogue is kept, failures too, until it is asked for afresh", async () => {
   assert.match((await skills("fresh=1")).instruction, /<capability>skill:weekly-report</);
   cloud.changeFaults("rail-missing");
-  assert.equal((await skills()).skills.length, 2);
+  assert.equal((await skills()).skills.length, 3);
   await ask("GET ~/skills?fresh=1");
   assert.partialDeepStrictEqual(await skills(), { read: false, instruction: "" });
   cloud.changeFaults("");
