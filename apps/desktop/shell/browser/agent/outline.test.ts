@@ -73,7 +73,7 @@ test("wrappers, repeated names and values, and naming labels get no line; a fram
   );
 });
 
-test("the outline tells whether a box is ticked, and what else is chosen, open, disabled or wrong", () => {
+test("the outline tells whether a box is ticked, and what else is chosen, open, disabled, wrong or needed", () => {
   const stateOf = (name: string, value: unknown) => {
     const tree = frameOf([1, "checkbox", "Gift", [], { properties: [{ name, value: { value } }] }]);
     return outlineOf(tree)[0]?.text.replace('[1] checkbox "Gift"', "");
@@ -86,6 +86,7 @@ test("the outline tells whether a box is ticked, and what else is chosen, open, 
     ["disabled", false, ""],
     ["invalid", "true", " invalid=true"],
     ["invalid", "false", ""],
+    ["required", true, " required=true"],
     ["focusable", true, ""],
   ] as const) {
     assert.equal(stateOf(name, value), told, `${name} ${value}`);

@@ -13,9 +13,18 @@ const TEXT_ROLES: ReadonlySet<string> = new Set(["StaticText", "LineBreak"]);
 
 /**
  * Without them the agent would untick a box that it is asked to tick, and not see which field a
- * form's "Please match the requested format" is about.
+ * form's "Please match the requested format" is about. An empty field that must be filled in doesn't
+ * count as invalid.
  */
-const STATES = new Set(["checked", "pressed", "selected", "expanded", "disabled", "invalid"]);
+const STATES = new Set([
+  "checked",
+  "pressed",
+  "selected",
+  "expanded",
+  "disabled",
+  "invalid",
+  "required",
+]);
 
 /** An editor's value is its whole text, which the lines below it say, too. */
 const LONGEST_VALUE = 2000;
