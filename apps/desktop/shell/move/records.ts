@@ -27,6 +27,8 @@ export type StepEntry = {
   quit?: true;
   /** Work that the step began was still going on. At a later start, it has been cut off. */
   inBackground?: true;
+  /** An earlier run ended "done". */
+  wasDone?: true;
 };
 
 export type MoveRecord = {

@@ -8,7 +8,7 @@ import type { CopySource, Roots } from "@ombrelay/foundation/layout/folder-layou
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { textsIn } from "@ombrelay/foundation/values/texts";
 import type { TelemetryLevel } from "@ombrelay/telemetry";
-import type { MoveRecords, SkippedItem } from "./records.ts";
+import type { MoveRecords, SkippedItem, StepEntry } from "./records.ts";
 import { createStaging, remove, STAGING_NAME } from "./staging.ts";
 import type { MoveMode, MoveStep, MoveStepContext, MoveStepResult } from "./step.ts";
 
@@ -48,7 +48,7 @@ export async function runStep(step: MoveStep, mode: MoveMode, needs: StepNeeds):
     roots,
     old: copySource ?? roots.old,
     mode,
-    wasDone: records.readMove()?.steps[id]?.status === "done",
+    wasDone: hasBeenDone(records.readMove()?.steps[id]) ?? false,
     wasPlaced: (target) => placedBefore.includes(target),
     copy,
     ...journal.notes,
@@ -116,9 +116,15 @@ function createJournal(id: string, { records, appVersion: version, log }: StepNe
     notes,
     begin() {
       records.changeMove(({ steps }) => {
-        const { interrupted, quits } = steps[id] ?? {};
-        const startedAt = new Date().toISOString();
-        steps[id] = { status: "running", startedAt, version, interrupted, quits };
+        const { [id]: earlier } = steps;
+        steps[id] = {
+          status: "running",
+          startedAt: new Date().toISOString(),
+          version,
+          interrupted: earlier?.interrupted,
+          quits: earlier?.quits,
+          wasDone: hasBeenDone(earlier),
+        };
       });
     },
     /** The report comes first: once the mark says "done", nothing would write it any more. */
@@ -135,12 +141,15 @@ function createJournal(id: string, { records, appVersion: version, log }: StepNe
       });
       records.changeMove((move) => {
         const finishedAt = new Date().toISOString();
-        move.steps[id] = { status, finishedAt, version, note, cause, inBackground };
+        const { wasDone } = move.steps[id] ?? {};
+        move.steps[id] = { status, finishedAt, version, note, cause, inBackground, wasDone };
         if (locale !== undefined) move.carried = { ...move.carried, locale };
       });
       log(`[move] step ${id}: ${status}${note ? ` (${note})` : ""}`);
     },
   };
 }
+
+const hasBeenDone = (entry?: StepEntry) => (entry?.status === "done" ? true : entry?.wasDone);
 
 const joined = (earlier: unknown, added: string[]) => [...new Set([...textsIn(earlier), ...added])];

@@ -31,7 +31,7 @@ export type MoveStepContext = {
   /** Where the step reads: the older layout, or in the copy the normal edition's folders. */
   old: Roots["old"] | CopySource;
   mode: MoveMode;
-  /** The step's last run ended "done", so everything that it copies has already arrived. */
+  /** An earlier run of the step ended "done", so everything that it copies has arrived once. */
   wasDone: boolean;
   /** Whether an earlier run of the step placed it. If it is gone now, the member deleted it. */
   wasPlaced(target: string): boolean;

@@ -191,7 +191,10 @@ test("projects, records and variables come once, and the cleanup removes only th
   assert.deepEqual(data(), moved);
 
   inDatabase(runtimeDb, (database) => database.exec("DELETE FROM scheduled_tasks"));
-  await move.runAgain();
+  chmodSync(old.server.runtimeDb, 0);
+  assert.ok((await move.runAgain()).steps.some(({ status }) => status === "failed"));
+  chmodSync(old.server.runtimeDb, 0o600);
+  await start();
   assert.deepEqual(select(runtimeDb, "SELECT enabled FROM scheduled_tasks"), [0]);
 });
 
