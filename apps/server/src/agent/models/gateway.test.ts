@@ -350,8 +350,13 @@ for (const [code, toCheck] of [
 ] as const) {
   test(`the network's failure ${code} tells the member what to check`, async () => {
     const upstreamFetch = () => Promise.reject(new Error(`net::ERR_${code}`));
-    const { answer } = await call({ body: {}, upstreamFetch });
-    assert.match(await answer.text(), toCheck);
+    // As the sign-in says it, which renews the token first after an hour without a connection.
+    const message = `Brivane could not be reached: login.example: connection (net::ERR_${code}).`;
+    const getAccessToken = () => Promise.reject(new Error(message));
+    for (const without of [{ upstreamFetch }, { getAccessToken }]) {
+      const { answer } = await call({ body: {}, ...without });
+      assert.match(await answer.text(), toCheck);
+    }
   });
 }
 

@@ -18,13 +18,12 @@ export const BRIVANE_MISSING_ORG_MESSAGE = "Choose an organisation in Settings â
 
 const UNREACHABLE = "Brivane could not be reached: ";
 
-/** For a call that got no response. The member's sign-in words its own failures so already. */
+/** For a call that got no response, or whose token couldn't be renewed. */
 export function unreachableMessage(error: unknown): string {
   const reason = messageOf(error);
-  if (reason.startsWith(UNREACHABLE)) return reason;
-  // The desktop's network stack gives nothing but its code.
+  // The desktop's network stack gives nothing but its code, and the member's sign-in only adds the host.
   const code = /\bnet::ERR_\w+/.exec(reason)?.[0];
-  if (!code) return UNREACHABLE + reason;
+  if (!code) return reason.startsWith(UNREACHABLE) ? reason : UNREACHABLE + reason;
   return `${UNREACHABLE}check this computer's ${whatToCheck(code)} (${code}).`;
 }
 
