@@ -99,6 +99,16 @@ export function createMove(options: MoveOptions) {
       return mark !== undefined && (!mark.move || allDone(steps, mark.move));
     },
 
+    /** Set while a later start may still bring the older version's chats. */
+    whyChatsAreOwed(): string | undefined {
+      const { status, note } = records.readMove()?.steps.chats ?? {};
+      if (copySource || !status || isSettled(status)) return undefined;
+      const { sessions, keptAside } = readChatsState(roots.owner.chatsFile);
+      // Only their undo history may be on its way.
+      const haveCome = Object.keys(sessions).length > 0;
+      return haveCome || keptAside ? undefined : (note ?? status);
+    },
+
     available: () => !copySource && Boolean(markAtStart?.move || mayBegin || records.readMove()),
 
     async runAgain(): Promise<MoveAgainResult> {

@@ -1,5 +1,5 @@
 // The move of an older installation's data, and the removal of what earlier versions left.
-import { app } from "electron";
+import { app, dialog } from "electron";
 import type { GuardedStep } from "../lifecycle/guarded-steps.ts";
 import { createMoveChannels } from "../move/channels.ts";
 import {
@@ -8,7 +8,9 @@ import {
   removeLeftoverFiles,
 } from "../move/leftovers.ts";
 import { copyOptions, createMove } from "../move/move.ts";
+import { tellOfOwedChats } from "../move/owed-chats.ts";
 import { createMigrationChannels } from "../move/snapshot-handoff.ts";
+import { readAppLanguage } from "../runtime/stored-settings.ts";
 import type { DesktopTelemetry } from "../telemetry/desktop-telemetry.ts";
 import { moveRecords } from "../telemetry/outcome-records.ts";
 import type { Launch } from "./launch.ts";
@@ -42,6 +44,10 @@ export function wireMove(launch: Launch, { telemetry }: Needs) {
     channels: { ...createMoveChannels(move, roots), ...createMigrationChannels(roots.desktop) },
     async moveOlderData() {
       await move.runAtBoot();
+      tellOfOwedChats(move, {
+        showMessageBox: (options) => dialog.showMessageBox(options),
+        readLanguage: () => readAppLanguage(roots),
+      });
       if (!move.done()) return;
       for (const { path, message } of (await removeLeftoverFiles(facts)).errors) {
         console.warn("[leftovers] could not remove", path, message);

@@ -5,6 +5,8 @@ import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import { readChatsState } from "@ombrelay/foundation/move/chats-state";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
+import type { MessageBoxOptions } from "electron";
+import { tellOfOwedChats } from "../../owed-chats.ts";
 import { takeChatsNotice } from "../../records.ts";
 import {
   filesIn,
@@ -100,6 +102,14 @@ test("chats that found no room are still owed after the member runs the move aga
   putChats(source, [OWN]);
   let room = 0;
   const move = await start({ freeBytes: async () => room });
+  const boxes: MessageBoxOptions[] = [];
+  const showMessageBox = async (options: MessageBoxOptions) => {
+    boxes.push(options);
+    return { response: 0 };
+  };
+  const asked = { showMessageBox, readLanguage: () => "en" as const };
+  tellOfOwedChats(move, asked);
+  assert.match(boxes[0]?.detail ?? "", /Free some space.*Don't begin a new chat/s);
   putChats(roots.engine.db, []); // the engine has started, and holds its database open
   room = 1e9;
   await move.runAgain();
@@ -109,7 +119,8 @@ test("chats that found no room are still owed after the member runs the move aga
   );
 
   const next = await start();
-  assert.deepEqual(chats(), ["own"]);
+  tellOfOwedChats(next, asked);
+  assert.deepEqual([chats(), boxes.length], [["own"], 1]);
   // Chats that came once, and that the member has deleted, are not owed.
   select(roots.engine.db, "DELETE FROM session");
   await next.runAgain();

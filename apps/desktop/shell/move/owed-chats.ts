@@ -1,0 +1,50 @@
+// What the member is told while an older version's chats are still to come. Chats that are begun
+// meanwhile keep them out, since the engine's two databases can't be merged.
+import { messageOf } from "@ombrelay/foundation/values/errors";
+import type { Language } from "@ombrelay/types/languages";
+import type { ShowMessageBox } from "../workspaces/archive/consent.ts";
+import type { Move } from "./move.ts";
+
+const WORDS: Record<Language, { message: string; advice: string }> = {
+  en: {
+    message: "Your chats from the older version could not be brought over yet.",
+    advice:
+      "They are still where they were, and the app tries again at its next start. Don't begin a new chat before that: the older chats can't be joined with new ones.",
+  },
+  sv: {
+    message: "Dina chattar från den äldre versionen har inte kunnat flyttas över än.",
+    advice:
+      "De finns kvar där de var, och appen försöker igen nästa gång den startas. Börja ingen ny chatt före det: de äldre chattarna kan inte slås ihop med nya.",
+  },
+  da: {
+    message: "Dine chats fra den ældre version kunne ikke overføres endnu.",
+    advice:
+      "De ligger stadig, hvor de var, og appen prøver igen, næste gang den startes. Begynd ikke en ny chat før det: De ældre chats kan ikke lægges sammen med nye.",
+  },
+  nb: {
+    message: "Chattene dine fra den eldre versjonen kunne ikke overføres ennå.",
+    advice:
+      "De er fortsatt der de var, og appen prøver igjen neste gang den startes. Ikke begynn en ny chat før det: De eldre chattene kan ikke slås sammen med nye.",
+  },
+  fi: {
+    message: "Vanhemman version keskustelujasi ei voitu vielä siirtää.",
+    advice:
+      "Ne ovat tallella entisessä paikassaan, ja sovellus yrittää uudelleen, kun se seuraavan kerran käynnistetään. Älä aloita uutta keskustelua ennen sitä: vanhempia keskusteluja ei voi yhdistää uusiin.",
+  },
+};
+
+type Needs = { showMessageBox: ShowMessageBox; readLanguage(): Language };
+
+/** Doesn't make its caller wait for the member. */
+export function tellOfOwedChats(
+  move: Pick<Move, "whyChatsAreOwed">,
+  { showMessageBox, readLanguage }: Needs,
+): void {
+  const reason = move.whyChatsAreOwed();
+  if (!reason) return;
+  const { message, advice } = WORDS[readLanguage()];
+  const detail = `${reason}\n\n${advice}`;
+  showMessageBox({ type: "warning", message, detail }).catch((error: unknown) => {
+    console.warn("[move] could not tell the member of the owed chats", messageOf(error));
+  });
+}
