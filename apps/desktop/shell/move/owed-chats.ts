@@ -9,27 +9,27 @@ const WORDS: Record<Language, { message: string; advice: string }> = {
   en: {
     message: "Your chats from the older version could not be brought over yet.",
     advice:
-      "They are still where they were, and the app tries again at its next start. Don't begin a new chat before that: the older chats can't be joined with new ones.",
+      "They are still where they were, and the app tries again at its next start. Start it again before any new chat begins, also one of a scheduled task: the older chats can't be joined with new ones.",
   },
   sv: {
     message: "Dina chattar från den äldre versionen har inte kunnat flyttas över än.",
     advice:
-      "De finns kvar där de var, och appen försöker igen nästa gång den startas. Börja ingen ny chatt före det: de äldre chattarna kan inte slås ihop med nya.",
+      "De finns kvar där de var, och appen försöker igen nästa gång den startas. Starta om den innan någon ny chatt börjar, även en från en schemalagd uppgift: de äldre chattarna kan inte slås ihop med nya.",
   },
   da: {
     message: "Dine chats fra den ældre version kunne ikke overføres endnu.",
     advice:
-      "De ligger stadig, hvor de var, og appen prøver igen, næste gang den startes. Begynd ikke en ny chat før det: De ældre chats kan ikke lægges sammen med nye.",
+      "De ligger stadig, hvor de var, og appen prøver igen, næste gang den startes. Start den igen, før en ny chat begynder, også en fra en planlagt opgave: De ældre chats kan ikke lægges sammen med nye.",
   },
   nb: {
     message: "Chattene dine fra den eldre versjonen kunne ikke overføres ennå.",
     advice:
-      "De er fortsatt der de var, og appen prøver igjen neste gang den startes. Ikke begynn en ny chat før det: De eldre chattene kan ikke slås sammen med nye.",
+      "De er fortsatt der de var, og appen prøver igjen neste gang den startes. Start den på nytt før noen ny chat begynner, også en fra en planlagt oppgave: De eldre chattene kan ikke slås sammen med nye.",
   },
   fi: {
     message: "Vanhemman version keskustelujasi ei voitu vielä siirtää.",
     advice:
-      "Ne ovat tallella entisessä paikassaan, ja sovellus yrittää uudelleen, kun se seuraavan kerran käynnistetään. Älä aloita uutta keskustelua ennen sitä: vanhempia keskusteluja ei voi yhdistää uusiin.",
+      "Ne ovat tallella entisessä paikassaan, ja sovellus yrittää uudelleen, kun se seuraavan kerran käynnistetään. Käynnistä se uudelleen, ennen kuin uusia keskusteluja alkaa, myös ajastetuista tehtävistä: vanhempia keskusteluja ei voi yhdistää uusiin.",
   },
 };
 

@@ -109,7 +109,7 @@ test("chats that found no room are still owed after the member runs the move aga
   };
   const asked = { showMessageBox, readLanguage: () => "en" as const };
   tellOfOwedChats(move, asked);
-  assert.match(boxes[0]?.detail ?? "", /Free some space.*Don't begin a new chat/s);
+  assert.match(boxes[0]?.detail ?? "", /Free some space.*before any new chat begins/s);
   putChats(roots.engine.db, []); // the engine has started, and holds its database open
   room = 1e9;
   await move.runAgain();
