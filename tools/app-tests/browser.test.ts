@@ -600,10 +600,11 @@ describe("downloads and hostile pages", () => {
     assert.equal(dirname(/Download saved: (.*)/.exec(told)![1]!), agent.directory);
 
     for (const name of ["manual.pdf", "manual (2).pdf"]) {
-      assert.equal(
-        await agent.text("navigate", { url: `${site.address}/manual.pdf` }),
-        `The address is a file, so the tab stayed on its page.\nDownload saved: ${join(agent.directory, name)}`,
-      );
+      const answer = await agent.text("navigate", { url: `${site.address}/manual.pdf` });
+      const [stayed, saved, handOver] = answer.split("\n");
+      assert.equal(stayed, "The address is a file, so the tab stayed on its page.");
+      assert.equal(saved, `Download saved: ${join(agent.directory, name)}`);
+      assert.match(handOver ?? "", /the member doesn't look/);
     }
     assert.equal(await readFile(join(agent.directory, "manual.pdf"), "utf8"), "%PDF-1.4");
 

@@ -5,6 +5,7 @@ import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { SCRATCH_DIR_NAME } from "@ombrelay/foundation/workspaces/ids";
 import { BROWSER_ACTIONS, BROWSER_VERBS } from "@ombrelay/types/browser-verbs";
 import type { EmbeddedServerOptions } from "ombrelay-server";
+import { DOWNLOAD_SAVED } from "../panel/downloads/saving.ts";
 import type { Chat } from "../panel/tab-life.ts";
 import type { ChannelNeeds } from "./channel.ts";
 import { createDrivenTabs } from "./driven-tabs.ts";
@@ -13,6 +14,10 @@ import { createVerbs } from "./verbs.ts";
 const CALL_LIMIT_MS = 60_000;
 const CALL_CUT =
   "The browser did not finish this in 60 seconds, so it was stopped. The tab keeps what it had loaded: read it with web_snapshot, or try again.";
+
+/** An agent that only reads "saved" tells the member that they have the file. */
+const HAND_OVER =
+  "Downloads go to your scratch folder, where the member doesn't look: hand them what they asked for with `present`.";
 
 type BrowserPort = NonNullable<EmbeddedServerOptions["browser"]>;
 type Answer = Record<string, unknown>;
@@ -88,7 +93,8 @@ export function createBrowserAgent(needs: Needs): BrowserPort {
 
 function withNotices(answer: Answer, notices: string[]): Answer {
   if (notices.length === 0) return answer;
-  const lines = notices.join("\n");
+  const hasDownload = notices.some((line) => line.startsWith(DOWNLOAD_SAVED));
+  const lines = [...notices, ...(hasDownload ? [HAND_OVER] : [])].join("\n");
   if (typeof answer.text !== "string") return { ...answer, notice: lines };
   return { ...answer, text: `${answer.text}\n${lines}` };
 }

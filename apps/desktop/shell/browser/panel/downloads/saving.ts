@@ -12,6 +12,8 @@ import { AGENT_DOWNLOAD_MAX_BYTES, type LastHour, quotaRefusal, TOO_LARGE } from
 /** In which the web view begins a download again by itself when its connection is lost. */
 const RESUMED_WITHIN_MS = 5000;
 
+export const DOWNLOAD_SAVED = "Download saved: ";
+
 export const notDownloaded = (what: string, why: string) => `Did not download ${what}: ${why}`;
 
 /**
@@ -73,7 +75,7 @@ export function saveDownload(item: DownloadItem, file: string, hour: LastHour): 
       const left =
         state === "cancelled" ? { files: 0, bytes: 0 } : { bytes: item.getReceivedBytes() };
       Object.assign(counted, left);
-      if (state === "completed") resolve(`Download saved: ${file}`);
+      if (state === "completed") resolve(`${DOWNLOAD_SAVED}${file}`);
       else if (cutBecause || (state === "cancelled" && !isCutOff())) {
         resolve(notDownloaded(name, cutBecause ?? "it was cancelled."));
       } else resolve(interruption(name, file, Math.max(item.getTotalBytes(), counted.bytes)));
