@@ -137,7 +137,7 @@ test("an agent that puts a withdrawn page online again is told to say so", async
   const notesOf = async (as?: "window") => (await publish("menu.html", { as })).body["notes"];
   assert.deepEqual([await notesOf(), await notesOf()], [undefined, undefined]);
   await withdraw({ path: at("menu.html") });
-  assert.match(String(await notesOf()), /had been withdrawn before, and is online again/);
+  assert.match(String(await notesOf()), /had been withdrawn before, .* at a new link/);
   assert.equal(await notesOf(), undefined);
   cloud.artifacts.clear(); // withdrawn in the console
   assert.match(String(await notesOf()), /had been withdrawn before/);

@@ -166,7 +166,7 @@ async function withdrawnBefore(
   // One that was withdrawn elsewhere, such as in the console, is still recorded as published.
   if (!before || (before.published && before.artifactId === id)) return [];
   return [
-    "It had been withdrawn before, and is online again now. Say so when you answer, in case the member doesn't want that.",
+    "It had been withdrawn before, and is online again now, at a new link: the former one stays closed, and what people had saved there is gone. Say so when you answer, in case the member doesn't want that.",
   ];
 }
 
