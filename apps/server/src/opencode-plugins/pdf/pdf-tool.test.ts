@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
-import { chmod, mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
+import { chmod, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import { ombrelayPdf } from "../ombrelay-pdf.ts";
-import { inboxDirFor } from "../present/scratch-and-inbox.ts";
+import { ombrelayPresent } from "../ombrelay-present.ts";
+import { inboxDirFor, scratchDirFor } from "../present/scratch-and-inbox.ts";
 import { fakeLocalServer } from "../present/testing/fake-server.ts";
 import { createMemberDisk } from "../present/testing/member-disk.ts";
 import { toolContext } from "../present/testing/tool-context.ts";
@@ -30,9 +31,12 @@ async function openChat(t: TestContext) {
   });
   const { tools } = await ombrelayPdf({ directory: disk.a, client });
   const metadata = (noted: object) => parts.push({ type: "tool", state: { metadata: noted } });
+  const presenting = await ombrelayPresent({ directory: disk.a, client });
   return {
     print: (html: string, out?: string) =>
       tools.pdf.execute({ html, out }, toolContext(disk.a, { metadata })),
+    present: (path: string) =>
+      presenting.tools["present"]!.execute({ path }, toolContext(disk.a, { metadata })),
     whilePrinting: (run: () => Promise<void>) => {
       duringPrint = run;
     },
@@ -63,6 +67,21 @@ test("a print replaces only the PDF that the chat made, while nobody has changed
   await assert.rejects(print("deal/Vertrag.html", "deal/new.pdf"), taken);
   const kept = { "Vertrag (2).pdf": "annotated", "Vertrag.pdf": "signed", "new.pdf": "scanned" };
   assert.deepEqual(await pdfsIn(folder), kept);
+});
+
+test("a PDF that was handed over from the scratch folder can be revised where it is now", async (t) => {
+  const { print, present } = await openChat(t);
+  const page = join(scratchDirFor(disk.a), "offer/offer.html");
+  await disk.put(relative(disk.home, page));
+  await print(page);
+  const handedOver = join(disk.a, "offer.pdf");
+  await present(page.replace(/html$/, "pdf"));
+  const first = await readFile(handedOver, "utf8");
+  await print(page, "offer.pdf");
+  assert.notEqual(await readFile(handedOver, "utf8"), first);
+  await disk.put("A/offer.pdf", first);
+  await assert.rejects(print(page, "offer.pdf"), /was left as it is/);
+  await rm(handedOver);
 });
 
 test("a page that scripts draw is not passed off as whole", async (t) => {

@@ -1,14 +1,16 @@
 // The tool `pdf`: has the desktop print an HTML file, and puts the PDF among the chat's files.
 import { hash } from "node:crypto";
 import { mkdir, readFile, rm, rmdir } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { digestOfFile } from "@ombrelay/foundation/files/digest";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { numberedName } from "@ombrelay/foundation/files/numbered-name";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { textOf } from "@ombrelay/foundation/values/texts";
 import { failureCodeLine } from "@ombrelay/types/artifact-failures";
 import * as z from "zod";
+import { realPathNow } from "../../core/added-folders/real-place.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import type { PluginTool, ToolContext } from "../engine-hooks.ts";
 import { callLocalServer } from "../loopback-call.ts";
@@ -48,11 +50,16 @@ export function createPdfTool(context: PresentContext): PluginTool {
   async function isFree(path: string, { sessionID }: ToolContext): Promise<boolean> {
     if (!(await entryAt(path))) return true;
     const { data } = await client.call("GET", `/session/${encodeURIComponent(sessionID)}/message`);
-    const calls = chatMessages(data).flatMap(({ parts }) => parts.map(({ state }) => state));
-    const made = calls
-      .map((state) => fieldsOf(fieldsOf(state)["metadata"]))
-      .findLast((metadata) => metadata["path"] === path && metadata["digest"]);
-    return made !== undefined && made["digest"] === (await digestOfFile(path));
+    const notes = chatMessages(data).flatMap(({ parts }) =>
+      parts.map(({ state }) => fieldsOf(fieldsOf(state)["metadata"])),
+    );
+    const folder = realPathNow(directory, ".");
+    const here = notes.filter((note) => resolve(folder, textOf(note["path"]) ?? "") === path);
+    const printed = here.findLast(({ digest }) => digest);
+    // One that was printed elsewhere may have been moved here by `present`.
+    const known = printed ? [printed] : here.length > 0 ? notes : [];
+    const digests = known.flatMap(({ digest }) => textOf(digest) ?? []);
+    return digests.length > 0 && digests.includes(await digestOfFile(path));
   }
 
   /** Beside the page; for an attached one at the top of the chat's folder, since the inbox is closed. */
