@@ -17,13 +17,17 @@ async function runReader(t: TestContext) {
     html: "<p>Friday?",
     files: { status: 500, json: null } as CloudAnswer,
     collections: [] as object[],
+    recordsStatus: 200,
   };
   const read = {
     consoleOrigin: async () => CONSOLE,
     get: async () => cloud.artifact,
     content: async () => ({ status: 200, text: cloud.html }),
     files: async () => cloud.files,
-    records: async () => ok({ collections: cloud.collections }),
+    records: async () => ({
+      status: cloud.recordsStatus,
+      json: { collections: cloud.collections },
+    }),
   } as unknown as ArtifactsPort["read"];
   const capabilities = async () => ok({ available: true });
   const { ask } = await runServer(t, { artifactsPort: { read, capabilities } });
@@ -87,6 +91,20 @@ test("records and page share one cap, and what is left out is said", async (t) =
     String(text),
     /\n\n\[cut at 100 KiB\]\n\nRecords in .*\[42 more records not shown\]$/s,
   );
+});
+
+test("records that can't be read now aren't taken for none", async (t) => {
+  const { cloud, mint, fetch } = await runReader(t);
+  for (const [status, isTold] of [
+    [200, false],
+    [404, false], // an older cloud
+    [503, true],
+  ] as const) {
+    cloud.recordsStatus = status;
+    const text = await fetch(await mint());
+    assert.match(text, /Friday\?/);
+    assert.equal(/there may be some/.test(text), isTold, String(status));
+  }
 });
 
 test("each refusal of the cloud has its code", async (t) => {

@@ -24,7 +24,7 @@ export const createReadTool = ({ env }: Needs): PluginTool => ({
     const request = { body: { link }, env, signal: call.abort };
     const { text, records } = await callLocalServer("/app/artifacts/read", request);
     if (typeof text !== "string") throw new Error("The app's answer held no text. Try again.");
-    return framedArtifact(text, { records: records === true });
+    return framedArtifact(text, { records });
   }),
 });
 

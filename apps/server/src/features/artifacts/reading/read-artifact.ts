@@ -19,7 +19,12 @@ const LISTED_FILES = 100;
 const LISTED_NAME_LIMIT = 120;
 
 export type ReadPort = NonNullable<ArtifactsPort["read"]>;
-export type ArtifactText = { id: string; truncated: boolean; text: string; records?: true };
+export type ArtifactText = {
+  id: string;
+  truncated: boolean;
+  text: string;
+  records?: true | "unread";
+};
 type Artifact = Record<string, unknown>;
 
 /** Throws an `ApiError` whose message is the sentence for the model. */
@@ -31,7 +36,8 @@ export async function readArtifact(port: ReadPort, linkOrId: string): Promise<Ar
   const { status, text: html } = await askCloud(() => port.content(id), READ_WORDS);
   if (status !== 200) throw refusalOf({ status, json: jsonIn(html) });
 
-  const records = recordLines((await listFrom(() => port.records?.(id), "collections")) ?? []);
+  const collections = await listFrom(() => askForRecords(port, id), "collections");
+  const records = recordLines(collections ?? []);
   const recordsBytes = records.reduce((sum, line) => sum + Buffer.byteLength(line) + 1, 0);
   const { text, truncated } = htmlToText(html, { maxBytes: READ_CAP_BYTES - recordsBytes });
   const isFolder = typeof artifact.entry === "string";
@@ -47,7 +53,14 @@ export async function readArtifact(port: ReadPort, linkOrId: string): Promise<Ar
     truncated,
     text: sections.join("\n\n"),
     ...(records.length > 0 && { records: true }),
+    ...(!collections && { records: "unread" }),
   };
+}
+
+/** An older cloud keeps no records. */
+async function askForRecords(port: ReadPort, id: string): Promise<CloudAnswer> {
+  const answer = await port.records?.(id);
+  return answer && answer.status !== 404 ? answer : { status: 200, json: { collections: [] } };
 }
 
 /** A list that the read can do without: undefined after any failure. */
