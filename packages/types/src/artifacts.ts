@@ -32,6 +32,9 @@ export type PublishResult = PublishedVersion & {
   notes?: string[];
 };
 
+/** Among the notes for a page that was made to keep records. */
+export const PAGE_DATA_OFF = "Page data is off in this organization: no records were seeded.";
+
 /**
  * The member's yes to one publish or withdraw, as the approvals route takes it. A tool's permission
  * question carries it as `metadata.approval`.

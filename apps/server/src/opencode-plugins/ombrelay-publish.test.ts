@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { join, relative } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import { ENGINE_REFUSAL_PREFIXES } from "@ombrelay/types/artifact-failures";
+import { PAGE_DATA_OFF } from "@ombrelay/types/artifacts";
 import { contentState } from "../core/artifacts/content-state.ts";
 import type { ToolContext } from "./engine-hooks.ts";
 import { ombrelayPublish } from "./ombrelay-publish.ts";
@@ -48,7 +49,7 @@ test("a page from the scratch folder is moved in, asked about and published", as
   const published = { path: "draft.html", title: "Plan", link: "https://c/a/1", version: 2 };
   const sent = await serverSays(t, [
     201,
-    { ...published, access: "organization", skipped, skippedCount: 3, notes: ["A note."] },
+    { ...published, access: "organization", skipped, skippedCount: 3, notes: [PAGE_DATA_OFF] },
   ]);
   const ask = t.mock.fn<ToolContext["ask"]>(async () => assert.deepEqual(sent, []));
   const draft = await putInScratch("deep/draft.html");
@@ -63,7 +64,8 @@ test("a page from the scratch folder is moved in, asked about and published", as
     "- brand.ttf: type not allowed",
     "- and 1 more",
     "If the page uses these files, make fonts WOFF2 and pictures PNG, JPEG or WebP, and link to where films and sounds are online. Then publish it again.",
-    "A note.",
+    PAGE_DATA_OFF,
+    "So the page can't keep what people enter on it: tell the member, whose administrators decide this.",
     `The file is now at ${path}; use that path from now on.`,
   ]);
   const state = await contentState(path);

@@ -1,6 +1,7 @@
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import {
   type ArtifactApproval,
+  PAGE_DATA_OFF,
   PUBLISH_PERMISSION,
   type PublishResult,
   TITLE_MAX_CHARS,
@@ -71,6 +72,9 @@ const WAYS_IN = new Map([
   ["name not allowed", 'leave "%", "#", "?" and "\\" out of their names'],
 ]);
 
+const KEEPS_NOTHING =
+  "So the page can't keep what people enter on it: tell the member, whose administrators decide this.";
+
 function linesAbout({
   path,
   title,
@@ -95,5 +99,6 @@ function linesAbout({
     ...(leftOut.length > 0 ? ["Left out:", ...leftOut] : []),
     ...(waysIn.length > 0 ? [advice] : []),
     ...notes,
+    ...(notes.includes(PAGE_DATA_OFF) ? [KEEPS_NOTHING] : []),
   ];
 }
