@@ -36,9 +36,10 @@ export function cutSnapshot(outline: Line[], view?: View): string {
   let length = lengthOf(shown) + lengthOf(front);
   let end = start;
   for (const line of lines.slice(start)) {
-    if (end > start && length + line.text.length >= SNAPSHOT_CHARS) break;
+    const added = front.includes(line) ? 0 : lengthOf([line]);
+    if (end > start && length + added > SNAPSHOT_CHARS) break;
     shown.push(line);
-    length += line.text.length + 1;
+    length += added;
     end += 1;
   }
   const alsoInView = front.filter((line) => !shown.includes(line));

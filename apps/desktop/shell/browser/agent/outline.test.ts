@@ -199,6 +199,14 @@ test("a question that lies over a long page and comes last in it can be answered
   assert.ok(text.length < 20_500);
 });
 
+test("a page that fits is shown whole, also when its end is in view", () => {
+  const texts = [2, 3, 4].map((id): Tree => [id, "StaticText", "x".repeat(6000)]);
+  const menu: Tree = [5, "StaticText", "y".repeat(1900)];
+  const lines = outlineOf(frameOf([1, "RootWebArea", "", [...texts, menu]]));
+  const tops = new Map([0, 0, 400, 900, 0].map((top, at) => [at + 1, top]));
+  assert.doesNotMatch(cutSnapshot(lines, { top: 0, bottom: 800, tops }), /goes on|also in view/);
+});
+
 test("the advice doesn't scroll past a line whose neighbours sit higher", () => {
   const texts = [2, 3, 4, 5, 6].map((id): Tree => [id, "StaticText", "x".repeat(9000)]);
   const lines = outlineOf(frameOf([1, "RootWebArea", "", texts]));
