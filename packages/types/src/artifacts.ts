@@ -32,7 +32,7 @@ export type PublishResult = PublishedVersion & {
   notes?: string[];
 };
 
-/** Among the notes for a page that was made to keep records. */
+/** Among the notes, where the organisation lets no page keep records. */
 export const PAGE_DATA_OFF = "Page data is off in this organization: no records were seeded.";
 
 /**

@@ -65,7 +65,7 @@ test("a page from the scratch folder is moved in, asked about and published", as
     "- and 1 more",
     "If the page uses these files, make fonts WOFF2 and pictures PNG, JPEG or WebP, and link to where films and sounds are online. Then publish it again.",
     PAGE_DATA_OFF,
-    "So the page can't keep what people enter on it: tell the member, whose administrators decide this.",
+    "If people are to enter something on the page, it isn't kept: tell the member, whose administrators decide this.",
     `The file is now at ${path}; use that path from now on.`,
   ]);
   const state = await contentState(path);

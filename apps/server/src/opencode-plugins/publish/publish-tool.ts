@@ -73,7 +73,7 @@ const WAYS_IN = new Map([
 ]);
 
 const KEEPS_NOTHING =
-  "So the page can't keep what people enter on it: tell the member, whose administrators decide this.";
+  "If people are to enter something on the page, it isn't kept: tell the member, whose administrators decide this.";
 
 function linesAbout({
   path,
