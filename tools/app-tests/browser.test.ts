@@ -95,6 +95,17 @@ describe("the agent's verbs", () => {
     assert.deepEqual(await pictureSize(agent), [1280, 800]);
   });
 
+  test("after a click, the agent can give the new page's address as a source, without a password", async (t) => {
+    const agent = await newAgent(t);
+    const article = site.page("<h1>Peat</h1>");
+    await agent.visit(site.page(`<a href="${article}">Peat</a>`).replace("//", "//ann:secret@"));
+    assert.doesNotMatch(await agent.text("snapshot"), /secret/);
+    await agent.click('link "Peat"');
+    await agent.act("wait", { text: "Peat" });
+    const told = await agent.text("snapshot");
+    assert.ok(told.endsWith(`\nThe page's address: ${article}`), told);
+  });
+
   test("a frame's element under something of the page around it isn't clicked", async (t) => {
     const agent = await newAgent(t);
     const button = `<button onclick="this.textContent = 'Paid'">Pay</button>`;

@@ -46,6 +46,8 @@ export function addressBarUrl(typed: unknown): string {
 /** The name and password in an address such as "https://ann:tea@site.example", with their "@". */
 export const signInOf = (url: string) => /^https?:\/\/([^/?#]*@)/i.exec(url)?.[1] ?? "";
 
+export const withoutSignIn = (url: string) => url.replace(signInOf(url), "");
+
 export function sameOrigin(one: string, other: string): boolean {
   const origin = URL.parse(one)?.origin;
   return origin !== undefined && origin === URL.parse(other)?.origin;

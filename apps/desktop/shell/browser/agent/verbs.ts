@@ -7,6 +7,7 @@ import {
   type BrowserAction,
   type BrowserVerb,
 } from "@ombrelay/types/browser-verbs";
+import { withoutSignIn } from "../addresses.ts";
 import { ARTIFACT_LINK_NOTICE } from "../artifact-link.ts";
 import type { BrowserPanel } from "../panel/panel.ts";
 import { loadFailure } from "../tab-failure.ts";
@@ -68,7 +69,9 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
     if (panel.showsArtifactNotice(tab.page)) return { text: ARTIFACT_LINK_NOTICE };
     tabs.noteRead(call, tab.page);
     const wasLoading = tab.page.isLoading();
-    const text = await tab.renderSnapshot();
+    const content = await tab.renderSnapshot();
+    // After a click the agent would otherwise invent the address that it gives as a source.
+    const text = `${content}\nThe page's address: ${pageWords(withoutSignIn(tab.page.getURL()))}`;
     return { text: wasLoading || tab.page.isLoading() ? `${text}\n${STILL_LOADING}` : text };
   }
 

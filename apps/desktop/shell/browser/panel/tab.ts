@@ -1,7 +1,7 @@
 // The panel's record of one tab.
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { Rectangle, WebContents, WebContentsView } from "electron";
-import { signInOf } from "../addresses.ts";
+import { withoutSignIn } from "../addresses.ts";
 import type { PopupGate } from "../popup-gate.ts";
 import type { TabFailure } from "../tab-failure.ts";
 
@@ -125,8 +125,7 @@ export const showsArtifactNotice = (tab: BrowserTab) =>
  */
 export function shownUrlOf(tab: BrowserTab): string {
   if (!tab.failure?.url && showsArtifactNotice(tab)) return "";
-  const url = tab.failure?.url || (tab.restored?.url ?? livePageOf(tab)?.getURL() ?? "");
-  return url.replace(signInOf(url), "");
+  return withoutSignIn(tab.failure?.url || (tab.restored?.url ?? livePageOf(tab)?.getURL() ?? ""));
 }
 
 /** Nobody waits for this load. If it fails, the page's events make the tab show why. */
