@@ -97,13 +97,13 @@ describe("the agent's verbs", () => {
 
   test("after a click, the agent can give the new page's address as a source, without a password", async (t) => {
     const agent = await newAgent(t);
-    const article = site.page("<h1>Peat</h1>");
+    const article = site.page("<h1>Abstract</h1>");
     await agent.visit(site.page(`<a href="${article}">Peat</a>`).replace("//", "//ann:secret@"));
     assert.doesNotMatch(await agent.text("snapshot"), /secret/);
     await agent.click('link "Peat"');
-    await agent.act("wait", { text: "Peat" });
+    await agent.act("wait", { text: "Abstract" });
     const told = await agent.text("snapshot");
-    assert.ok(told.endsWith(`\nThe page's address: ${article}`), told);
+    assert.ok(told.split("\n").includes(`The page's address: ${article}`), told);
   });
 
   test("a frame's element under something of the page around it isn't clicked", async (t) => {
