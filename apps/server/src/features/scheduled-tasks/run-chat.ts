@@ -28,6 +28,7 @@ const ABOUT_RUNS = [
   "The browser tabs that you open are closed when the run ends, so show the member none. When a site needs them, as for a sign-in, give its address: they do it in a tab of the app's browser, and then run the task again.",
   `A run is stopped after ${RUN_LIMIT_MS / 60_000} minutes. Do long work, such as converting many files, in steps that each leave something whole, and first look which of them an earlier run has already done.`,
   "Each run is a new chat, which knows nothing of the earlier ones. When the task compares with what was before, such as a price, keep that in a small file in your working folder, and read it there first.",
+  "The member may have written in a file that an earlier run made. Before you make such a file anew, read it, and keep what they added or changed.",
 ].join(" ");
 
 type FoundFolder = { id: string; failure?: undefined } | { id: string | null; failure: Failure };
