@@ -8,6 +8,7 @@ import {
   chatRefusal,
   keptRefusal,
   projectRefusal,
+  projectsSearchRefusal,
   removedFolderRefusal,
   repositoryRefusal,
   runRefusal,
@@ -58,6 +59,34 @@ test("a project's chat reaches its own places and no other project's", async () 
     undefined,
     "a folder given to the project counts at once",
   );
+  await disk.setProjects({ [disk.a]: [], [disk.b]: [], [disk.chat]: [] });
+});
+
+test("a content search can't start above another project's folder", async () => {
+  const clients = join(disk.home, "clients");
+  const [ada, bo] = [join(clients, "ada"), join(clients, "bo")];
+  await disk.put("clients/ada/x");
+  await disk.put("clients/bo/x");
+  await disk.put("clients/none/x");
+  const refused = projectsSearchRefusal(clients);
+  await disk.setProjects({ [ada]: [], [bo]: [], [disk.chat]: [] });
+  for (const directory of [ada, disk.chat]) {
+    for (const [command, expected] of [
+      [`grep -r tea ${clients}`, refused],
+      [`cd ${clients} && grep -rn tea .`, refused],
+      [`grep -r tea . ${clients}/none`, undefined],
+      [`ls ${clients}; find ${clients} -name x`, undefined],
+    ] as const) {
+      assert.equal(await refusal("bash", { command }, { directory }), expected, command);
+    }
+    const workdir = { command: "grep -r tea", workdir: clients };
+    assert.equal(await refusal("bash", workdir, { directory }), refused);
+    const search = { pattern: "tea", path: clients };
+    assert.equal(await refusal("grep", search, { directory }), refused);
+  }
+  await disk.setProjects({ [ada]: [bo], [bo]: [], [disk.chat]: [] });
+  const command = "grep -r tea ..";
+  assert.equal(await refusal("bash", { command }, { directory: ada }), undefined);
   await disk.setProjects({ [disk.a]: [], [disk.b]: [], [disk.chat]: [] });
 });
 

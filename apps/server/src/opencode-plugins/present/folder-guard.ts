@@ -29,6 +29,7 @@ import {
   networkPathRefusal,
   plenvoFolderWriteRefusal,
   projectRefusal,
+  projectsSearchRefusal,
   removedFolderRefusal,
   repositoryRefusal,
   runRefusal,
@@ -92,6 +93,7 @@ export function createFolderGuard(options: GuardOptions): Guard {
     const repository = once(() => repositoryOf(worktree, home));
     /** What a command changes, and the folder that it is to run in. */
     const changed = once(() => new Set([commandFolder(args), ...call.gone, ...call.written]));
+    const searched = new Set(tool === "grep" ? paths : call.searched);
     const ofApp = createAppFolderRules(directory, appFolders);
     const isOwn = async (path: string) =>
       isInChat(path) || (await isInsideAny(reach.added, path)) || (await own())(path);
@@ -132,6 +134,13 @@ export function createFolderGuard(options: GuardOptions): Guard {
       if (isAbove || hold(target)) {
         throw new Error(refusalFor(await folderOf(target)));
       }
+      if (searched.has(path)) {
+        const below = places.filter((place) => isInside(target, place));
+        // A search from above the app's own folders is refused as such, by their guard.
+        const isAboveApp = !ofApp.hold(target) && below.some(ofApp.hold);
+        const areOwn = await Promise.all(below.map(isOwn));
+        if (!isAboveApp && areOwn.includes(false)) throw new Error(projectsSearchRefusal(target));
+      }
       // The engine asks about nothing in the repository. Where that is the member's whole home, a command
       // may still read there, as it may anywhere else.
       const { root, holdsHome } = await repository();
@@ -155,7 +164,7 @@ export function createFolderGuard(options: GuardOptions): Guard {
       }
     };
 
-    await judgePlaces(call, paths, async (target, path) => {
+    await judgePlaces(call, [...new Set([...paths, ...searched])], async (target, path) => {
       try {
         await judge(target, path);
       } catch (error) {

@@ -92,6 +92,12 @@ export const plenvoSearchRefusal = (path: string) =>
     "holds Brivane Plenvo's own folders, so it was not searched: a search from there would read Plenvo's settings and tokens. Search a folder inside it, such as the one you work in.",
   );
 
+export const projectsSearchRefusal = (path: string) =>
+  outsideFolders(
+    path,
+    "holds folders of other projects, so it was not searched: a search from there would read them. Search a folder inside it that belongs to none of them, such as the one you work in.",
+  );
+
 const KEPT = {
   gone: "is in a folder the member added to this chat. There you may read, copy, create and change files, but not delete, move or rename one, so the call was not run. Do not do it with another tool or a command. Carry on with the rest of the task, and when you answer, ask the member to do it, and tell them which file and what to do with it.",
   settings:
