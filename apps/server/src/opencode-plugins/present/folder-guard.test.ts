@@ -7,6 +7,8 @@ import { createFolderGuard, type GuardOptions } from "./folder-guard.ts";
 import {
   chatRefusal,
   keptRefusal,
+  plenvoFolderReadRefusal,
+  plenvoFolderWriteRefusal,
   projectRefusal,
   projectsSearchRefusal,
   removedFolderRefusal,
@@ -14,6 +16,7 @@ import {
   runRefusal,
   unreadableRecordRefusal,
 } from "./refusals.ts";
+import { keptInboxDirFor } from "./scratch-and-inbox.ts";
 import { createMemberDisk, type MemberDisk } from "./testing/member-disk.ts";
 import { readToolCall } from "./tool-calls.ts";
 
@@ -88,6 +91,21 @@ test("a content search can't start above another project's folder", async () => 
   const command = "grep -r tea ..";
   assert.equal(await refusal("bash", { command }, { directory: ada }), undefined);
   await disk.setProjects({ [disk.a]: [], [disk.b]: [], [disk.chat]: [] });
+});
+
+test("a moved chat's attachments are to be attached again, since their folder can't be added", async () => {
+  const inbox = keptInboxDirFor(disk.b, disk.env)!;
+  const file = join(inbox, "contract.txt");
+  for (const directory of [disk.a, disk.chat]) {
+    assert.equal(await read(file, { directory }), plenvoFolderReadRefusal(file));
+    const commands = {
+      [`cat ${file}`]: plenvoFolderReadRefusal,
+      [`rm ${file}`]: plenvoFolderWriteRefusal,
+    };
+    for (const [command, refused] of Object.entries(commands)) {
+      assert.equal(await refusal("bash", { command }, { directory }), refused(file), command);
+    }
+  }
 });
 
 test("the engine asks about what a link in the project leads to, and not about the link", async () => {

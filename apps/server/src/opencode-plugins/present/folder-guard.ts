@@ -27,6 +27,7 @@ import { ownPlaces, workspacePlaces } from "./own-places.ts";
 import {
   chatRefusal,
   networkPathRefusal,
+  plenvoFolderReadRefusal,
   plenvoFolderWriteRefusal,
   projectRefusal,
   projectsSearchRefusal,
@@ -94,6 +95,7 @@ export function createFolderGuard(options: GuardOptions): Guard {
     /** What a command changes, and the folder that it is to run in. */
     const changed = once(() => new Set([commandFolder(args), ...call.gone, ...call.written]));
     const searched = new Set(tool === "grep" ? paths : call.searched);
+    const isChange = (path: string) => changed().has(path);
     const ofApp = createAppFolderRules(directory, appFolders);
     const isOwn = async (path: string) =>
       isInChat(path) || (await isInsideAny(reach.added, path)) || (await own())(path);
@@ -132,6 +134,8 @@ export function createFolderGuard(options: GuardOptions): Guard {
       const isAbove =
         !isShell && ofApp.hold(target) && places.some((place) => isInside(target, place));
       if (isAbove || hold(target)) {
+        // The member can't add another project's attachments as a folder, as after a chat was moved.
+        if (ofApp.hold(target)) throw new Error(ofApp.refusalFor(target, isChange(path)));
         throw new Error(refusalFor(await folderOf(target)));
       }
       if (searched.has(path)) {
@@ -144,14 +148,14 @@ export function createFolderGuard(options: GuardOptions): Guard {
       // The engine asks about nothing in the repository. Where that is the member's whole home, a command
       // may still read there, as it may anywhere else.
       const { root, holdsHome } = await repository();
-      const isOpen = holdsHome && isShell && !changed().has(path);
+      const isOpen = holdsHome && isShell && !isChange(path);
       if (root && isInside(root, target) && !ofApp.hold(target) && !isOpen) {
         throw new Error(refusalFor(await folderOf(target), holdsHome ? undefined : root));
       }
       // Nothing may touch another computer, not even with the member's approval.
       if (isNetworkPath(path) || isNetworkPath(target)) throw new Error(networkPathRefusal(target));
-      const isChange = isShell && changed().has(path);
-      await ofApp.refuse(target, { isShell, isChange, isUnreadable: reach.isUnreadable });
+      const { isUnreadable } = reach;
+      await ofApp.refuse(target, { isShell, isChange: isChange(path), isUnreadable });
       // Anything else is left to the engine, which asks the member as its rules say.
       if (!isShell && (isInside(directory, written) || (await isOwn(written)))) {
         await followLink(target, path);
@@ -214,6 +218,8 @@ function createAppFolderRules(directory: string, folders: ReturnType<typeof read
   ];
   return {
     hold: (path: string) => own()(path),
+    refusalFor: (path: string, isChange: boolean) =>
+      isChange ? plenvoFolderWriteRefusal(path) : plenvoFolderReadRefusal(path),
     async refuse(
       path: string,
       call: { isShell: boolean; isChange: boolean; isUnreadable: boolean },
