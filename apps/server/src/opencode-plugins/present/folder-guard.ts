@@ -94,7 +94,8 @@ export function createFolderGuard(options: GuardOptions): Guard {
     const repository = once(() => repositoryOf(worktree, home));
     /** What a command changes, and the folder that it is to run in. */
     const changed = once(() => new Set([commandFolder(args), ...call.gone, ...call.written]));
-    const searched = new Set(tool === "grep" ? paths : call.searched);
+    /** By commands only: before the search tool looks there, the engine asks the member. */
+    const searched = new Set(call.searched);
     const isChange = (path: string) => changed().has(path);
     const ofApp = createAppFolderRules(directory, appFolders);
     const isOwn = async (path: string) =>

@@ -95,7 +95,7 @@ export const plenvoSearchRefusal = (path: string) =>
 export const projectsSearchRefusal = (path: string) =>
   outsideFolders(
     path,
-    "holds folders of other projects, so it was not searched: a search from there would read them. Search a folder inside it that belongs to none of them, such as the one you work in.",
+    "holds folders of other projects, so it was not searched: a search from there would read them. Search a folder inside it that belongs to none of them, or use the grep tool, which asks the member first.",
   );
 
 const KEPT = {
