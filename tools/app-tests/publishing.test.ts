@@ -73,7 +73,9 @@ export default () => (
 test("the agent publishes a component; the member edits it, publishes it again and withdraws it", async () => {
   await put("report.jsx", REPORT);
   await app.newChat();
-  const id = idIn(await app.ask("publish report.jsx"));
+  const said = await app.ask("publish report.jsx");
+  assert.match(said, /Everyone in the organisation "Example Works" can open it/);
+  const id = idIn(said);
   assert.ok(app.cloud.requests.some(({ body }) => body.includes("/a/lib/v2/data.md")));
 
   const { frame } = await visit(id);

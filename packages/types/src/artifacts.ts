@@ -28,6 +28,8 @@ export type PublishResult = PublishedVersion & {
   /** The first few; `skippedCount` counts them all. */
   skipped?: SkippedFile[];
   skippedCount?: number;
+  /** The name of the organisation in which it is published, where that is known. */
+  organisation?: string;
   /** Advice for the agent, in English. */
   notes?: string[];
 };

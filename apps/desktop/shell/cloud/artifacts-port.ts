@@ -3,7 +3,7 @@ import type { EmbeddedServerOptions } from "ombrelay-server";
 import type { Account } from "./account.ts";
 import { consoleOriginOf } from "./addresses.ts";
 
-type Needs = Pick<Account, "session" | "vantor"> & {
+type Needs = Pick<Account, "session" | "api" | "vantor"> & {
   memberKey: string;
   consoleUrl(): string;
   /** Called with the artifact's id once it has a new version, or is withdrawn. */
@@ -11,10 +11,14 @@ type Needs = Pick<Account, "session" | "vantor"> & {
 };
 
 /** The local server's way to the cloud's artifacts, as the member. */
-export const createArtifactsPort = ({ session, vantor, onArtifactChanged, ...needs }: Needs) =>
+export const createArtifactsPort = ({ session, api, vantor, onArtifactChanged, ...needs }: Needs) =>
   ({
     memberKey: needs.memberKey,
     memberId: async () => (await session.getState()).user?.sub ?? null,
+    async organisationName(id) {
+      const { orgs } = await api.memberships();
+      return orgs.find((organisation) => organisation.id === id)?.name;
+    },
     capabilities: vantor.getArtifactCapabilities,
     desktopConfig: vantor.getDesktopConfig,
     async publish(...upload) {

@@ -49,7 +49,14 @@ test("a page from the scratch folder is moved in, asked about and published", as
   const published = { path: "draft.html", title: "Plan", link: "https://c/a/1", version: 2 };
   const sent = await serverSays(t, [
     201,
-    { ...published, access: "organization", skipped, skippedCount: 3, notes: [PAGE_DATA_OFF] },
+    {
+      ...published,
+      access: "organization",
+      organisation: "Bar",
+      skipped,
+      skippedCount: 3,
+      notes: [PAGE_DATA_OFF],
+    },
   ]);
   const ask = t.mock.fn<ToolContext["ask"]>(async () => assert.deepEqual(sent, []));
   const draft = await putInScratch("deep/draft.html");
@@ -58,7 +65,7 @@ test("a page from the scratch folder is moved in, asked about and published", as
   const lines = (await run("publish", { path: draft, title: " Plan " }, ask)).split("\n");
   assert.deepEqual(lines, [
     'Published draft.html as "Plan" (version 2): https://c/a/1',
-    "Everyone in the member's organisation can open it, and nobody else.",
+    'Everyone in the organisation "Bar" can open it, and nobody else.',
     "Left out:",
     "- .env: hidden",
     "- brand.ttf: type not allowed",

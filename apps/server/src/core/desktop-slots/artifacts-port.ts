@@ -36,6 +36,7 @@ export type ArtifactsPort = {
   importRecords?(id: string, body: RecordsBody): Promise<CloudAnswer>;
   /** Null when nobody is signed in. */
   memberId?(): string | null | Promise<string | null>;
+  organisationName?(id: string): Promise<string | undefined>;
   withdraw(artifact: { id: string; via: "member" | "agent" }): Promise<CloudAnswer>;
   findByPath(pathKey: string): Promise<CloudAnswer>;
   read?: {

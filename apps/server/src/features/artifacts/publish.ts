@@ -41,8 +41,9 @@ export async function publishArtifact(
     ? undefined
     : await holdAgentToPolicy(config, port, { path, asked: textOf(body.state) });
 
+  const nameRead = port.organisationName?.(organisation).catch(() => undefined);
   const publish = (await kindAt(path)) === "folder" ? publishFolder : publishPage;
-  return await publish({
+  const result = await publish({
     config,
     port,
     organisation,
@@ -58,4 +59,6 @@ export async function publishArtifact(
     caller,
     move: caller.byMember && body.move === true,
   });
+  const name = await nameRead;
+  return name ? { ...result, organisation: name } : result;
 }

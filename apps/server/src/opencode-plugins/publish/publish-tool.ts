@@ -57,11 +57,16 @@ export const createPublishTool = (context: PresentContext): PluginTool => ({
 });
 
 /** Another value of the cloud's is passed over in silence. */
-const WHO_CAN_OPEN_IT = new Map([
-  ["owner", "Only the member can open it."],
-  ["organization", "Everyone in the member's organisation can open it, and nobody else."],
-  ["members", "The member and the people they shared it with can open it."],
-]);
+function whoCanOpenIt({ access, organisation }: PublishResult): string[] {
+  if (access === "owner") return ["Only the member can open it."];
+  if (access === "members") return ["The member and the people they shared it with can open it."];
+  if (access !== "organization") return [];
+  // Members of several may have another one in mind than the one that is chosen.
+  const named = organisation
+    ? `the organisation ${JSON.stringify(organisation)}`
+    : "the member's organisation";
+  return [`Everyone in ${named} can open it, and nobody else.`];
+}
 
 /** What a published folder can hold instead, by the reason for which a file was left out. */
 const WAYS_IN = new Map([
@@ -75,19 +80,9 @@ const WAYS_IN = new Map([
 const KEEPS_NOTHING =
   "If people are to enter something on the page, it isn't kept: tell the member, whose administrators decide this.";
 
-function linesAbout({
-  path,
-  title,
-  link,
-  version,
-  access,
-  files,
-  skipped = [],
-  skippedCount,
-  notes = [],
-}: PublishResult) {
+function linesAbout(result: PublishResult) {
+  const { path, title, link, version, files, skipped = [], skippedCount, notes = [] } = result;
   const size = files === undefined ? "" : `, ${files} ${files === 1 ? "file" : "files"}`;
-  const audience = WHO_CAN_OPEN_IT.get(access);
   const leftOut = describeSkipped(skipped, { total: skippedCount }).map((line) => `- ${line}`);
   const waysIn = [...WAYS_IN].flatMap(([reason, way]) =>
     skipped.some((file) => file.reason === reason) ? way : [],
@@ -95,7 +90,7 @@ function linesAbout({
   const advice = `If the page uses these files, ${waysIn.join(", and ")}. Then publish it again.`;
   return [
     `Published ${path} as "${title}" (version ${version}${size}): ${link}`,
-    ...(audience ? [audience] : []),
+    ...whoCanOpenIt(result),
     ...(leftOut.length > 0 ? ["Left out:", ...leftOut] : []),
     ...(waysIn.length > 0 ? [advice] : []),
     ...notes,
