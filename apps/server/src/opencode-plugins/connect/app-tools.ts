@@ -31,7 +31,8 @@ const action = (description: string, windowPath: string): PluginTool => ({
 
 export const OMBRELAY_TOOLS: Record<string, PluginTool> = {
   ombrelay_context: {
-    description: "Tells what the app's window shows, and the ids of its queries and commands.",
+    description:
+      "Tells what the app's front window shows, which may be another project than this chat's, and the ids of its queries and commands.",
     execute: (_args, context) => askWindow("/context", context),
   },
   ombrelay_query: action(
