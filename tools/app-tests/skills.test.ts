@@ -91,9 +91,13 @@ test("plugins come from the organisation and a repository; a share waits for the
   await inDialog("Allow").click();
   await app.button("Confirm Word count").waitFor({ state: "detached" });
   assert.match(await installed(), /count\.sh/);
+  const offered = async () =>
+    (await app.server<{ instruction: string }>("GET /experimental/connect/skills")).instruction;
+  assert.match(await offered(), /word-count/);
   await app.button("Remove Word count").click();
   await app.page.getByText("Dismissed").waitFor();
   assert.equal(await installed(), "");
+  assert.doesNotMatch(await offered(), /word-count/);
 
   await app.button("Install Sales kit").click();
   await app.button("Remove Sales kit").waitFor();

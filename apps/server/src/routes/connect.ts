@@ -1,10 +1,12 @@
 // The Connect switch, the state of the capability rail, and the skills that it lists.
 
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { readInstalledCloudPlugins } from "../agent/cloud-plugins/record.ts";
 import { getConnectSnapshot } from "../agent/connectors/connect-snapshot.ts";
 import { writeConnectState } from "../agent/connectors/connect-state.ts";
 import { railChangesWhatIsCopied, skillsTheAgentIsOffered } from "../agent/skills/built-shares.ts";
 import { askForSkillsReload } from "../agent/skills/folder-watch.ts";
+import { withoutRemovedShares } from "../agent/skills/names.ts";
 import type { OrgSkillCopies } from "../agent/skills/org-copies/upkeep.ts";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
@@ -46,7 +48,9 @@ export function createConnectRoutes({ config, rail, orgSkillCopies }: Needs): Ro
       const catalogue = await rail.catalogue.read();
       if (catalogue.ok) void orgSkillCopies?.removeUnlisted(catalogue);
       const roots = serverRoots({ configPath: config.configPath });
-      const skills = catalogue.ok ? skillsTheAgentIsOffered(roots, catalogue.skills) : [];
+      const offered = catalogue.ok ? skillsTheAgentIsOffered(roots, catalogue.skills) : [];
+      const { dismissedPluginIds } = await readInstalledCloudPlugins(config);
+      const skills = withoutRemovedShares(offered, dismissedPluginIds);
       if (catalogue.ok && railChangesWhatIsCopied(roots, catalogue.skills)) {
         askForSkillsReload(config, reloadEvents);
       }

@@ -31,13 +31,26 @@ export const foldSkillName = (name: string): string =>
 export const clashingPlugin = (name: string, org: OrganisationNames): string | null =>
   org.get(foldSkillName(name)) ?? null;
 
+const isShare = ({ provenance }: SkillIndexEntry) => provenance?.source.kind === "member_plugin";
+
+/** The cloud doesn't hear that the member removed a colleague's plugin, so the rail still lists it. */
+export const withoutRemovedShares = (
+  skills: readonly SkillIndexEntry[],
+  removedPluginIds: readonly string[],
+): readonly SkillIndexEntry[] =>
+  skills.filter(
+    (skill) =>
+      !isShare(skill) ||
+      !removedPluginIds.some((id) => skill.capability.startsWith(`plugin:${id}:`)),
+  );
+
 /** Splits a catalogue into the organisation's names and the colleagues' shares. */
 export function railSkillNames(skills: readonly SkillIndexEntry[]): RailNames {
   const org = new Map<string, string>();
   const shares: SkillIndexEntry[] = [];
   for (const skill of skills) {
     const name = foldSkillName(skill.name);
-    if (skill.provenance?.source.kind === "member_plugin") shares.push(skill);
+    if (isShare(skill)) shares.push(skill);
     else if (!org.has(name)) org.set(name, pluginLabel(skill, name));
   }
   return { org, shares };
