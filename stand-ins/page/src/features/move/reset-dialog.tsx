@@ -28,8 +28,8 @@ export function ResetDialog({ onClose }: { onClose(): void }) {
       }
     >
       <div className="soft">
-        Your chats, settings and sign-in are deleted for good. The logs stay. This is what is
-        emptied:
+        Your chats, settings and sign-in are deleted for good. The logs stay, and your published
+        pages stay online. This is what is emptied:
       </div>
       {preview.error ? <ErrorText error={preview.error} /> : null}
       {preview.value?.deletePaths.map((path) => (

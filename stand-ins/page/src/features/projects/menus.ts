@@ -34,7 +34,8 @@ export const projectMenu = (app: App, { id, name, path }: Project): MenuItem[] =
     title: "Remove from the list",
     icon: FolderMinus,
     async run() {
-      const text = "Its files and chats are kept. Open its folder again to bring it back.";
+      const text =
+        "Its files, chats and attachments are kept, and the pages published from it stay online. Open its folder again to bring it back.";
       if (!(await confirm(app, { title: `Remove ${name}?`, text, action: "Remove" }))) return;
       await app.projects.forget(id);
       if (app.place.get().projectId === id) app.openChat({ projectId: app.projects.usual()?.id });
