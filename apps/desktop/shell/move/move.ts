@@ -99,14 +99,14 @@ export function createMove(options: MoveOptions) {
       return mark !== undefined && (!mark.move || allDone(steps, mark.move));
     },
 
-    /** Set while a later start may still bring the older version's chats. */
+    /** Set while a later start may still bring the older version's chats; empty for no known reason. */
     whyChatsAreOwed(): string | undefined {
       const { status, note } = records.readMove()?.steps.chats ?? {};
       if (copySource || !status || isSettled(status)) return undefined;
       const { sessions, keptAside } = readChatsState(roots.owner.chatsFile);
       // Only their undo history may be on its way.
       const haveCome = Object.keys(sessions).length > 0;
-      return haveCome || keptAside ? undefined : (note ?? status);
+      return haveCome || keptAside ? undefined : (note ?? "");
     },
 
     available: () => !copySource && Boolean(markAtStart?.move || mayBegin || records.readMove()),

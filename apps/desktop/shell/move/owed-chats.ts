@@ -41,9 +41,9 @@ export function tellOfOwedChats(
   { showMessageBox, readLanguage }: Needs,
 ): void {
   const reason = move.whyChatsAreOwed();
-  if (!reason) return;
+  if (reason === undefined) return;
   const { message, advice } = WORDS[readLanguage()];
-  const detail = `${reason}\n\n${advice}`;
+  const detail = reason ? `${reason}\n\n${advice}` : advice;
   showMessageBox({ type: "warning", message, detail }).catch((error: unknown) => {
     console.warn("[move] could not tell the member of the owed chats", messageOf(error));
   });
