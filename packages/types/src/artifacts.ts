@@ -34,9 +34,6 @@ export type PublishResult = PublishedVersion & {
   notes?: string[];
 };
 
-/** Among the notes, where the organisation lets no page keep records. */
-export const PAGE_DATA_OFF = "Page data is off in this organization: no records were seeded.";
-
 /**
  * The member's yes to one publish or withdraw, as the approvals route takes it. A tool's permission
  * question carries it as `metadata.approval`.

@@ -116,7 +116,7 @@ function createJournal(id: string, { records, appVersion: version, log }: StepNe
     notes,
     begin() {
       records.changeMove(({ steps }) => {
-        const { [id]: earlier } = steps;
+        const earlier = steps[id];
         steps[id] = {
           status: "running",
           startedAt: new Date().toISOString(),
@@ -150,6 +150,6 @@ function createJournal(id: string, { records, appVersion: version, log }: StepNe
   };
 }
 
-const hasBeenDone = (entry?: StepEntry) => (entry?.status === "done" ? true : entry?.wasDone);
+const hasBeenDone = (entry?: StepEntry) => entry?.status === "done" || entry?.wasDone;
 
 const joined = (earlier: unknown, added: string[]) => [...new Set([...textsIn(earlier), ...added])];

@@ -3,7 +3,6 @@ import { existsSync } from "node:fs";
 import { join, relative } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import { ENGINE_REFUSAL_PREFIXES } from "@ombrelay/types/artifact-failures";
-import { PAGE_DATA_OFF } from "@ombrelay/types/artifacts";
 import { contentState } from "../core/artifacts/content-state.ts";
 import type { ToolContext } from "./engine-hooks.ts";
 import { ombrelayPublish } from "./ombrelay-publish.ts";
@@ -55,7 +54,7 @@ test("a page from the scratch folder is moved in, asked about and published", as
       organisation: "Bar",
       skipped,
       skippedCount: 3,
-      notes: [PAGE_DATA_OFF],
+      notes: ["A note."],
     },
   ]);
   const ask = t.mock.fn<ToolContext["ask"]>(async () => assert.deepEqual(sent, []));
@@ -71,8 +70,7 @@ test("a page from the scratch folder is moved in, asked about and published", as
     "- brand.ttf: type not allowed",
     "- and 1 more",
     "If the page uses these files, make fonts WOFF2 and pictures PNG, JPEG or WebP, and link to where films and sounds are online. Then publish it again.",
-    PAGE_DATA_OFF,
-    "If people are to enter something on the page, it isn't kept: tell the member, whose administrators decide this.",
+    "A note.",
     `The file is now at ${path}; use that path from now on.`,
   ]);
   const state = await contentState(path);

@@ -37,7 +37,9 @@ test("a page is published, shows its edits, gets a new version and is withdrawn"
 
   await write({ "docs/plan.html": `${PAGE}!` });
   assert.deepEqual(await badge("docs/plan.html"), { ...live, changedSincePublish: true });
+  cloud.publishedAlso = { pageData: "off" };
   const again = await publish("docs/plan.html", { as: "window", move: true });
+  assert.match(String(again.body["notes"]), /no records were seeded.*it isn't kept/);
   assert.deepEqual(
     [again.body["id"], again.body["version"], cloud.uploads[1]?.move],
     [body["id"], 2, true],

@@ -3,7 +3,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
-import { PAGE_DATA_OFF, type PublishedVersion } from "@ombrelay/types/artifacts";
+import type { PublishedVersion } from "@ombrelay/types/artifacts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
 import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
@@ -106,7 +106,9 @@ function dataRulesNotes(json: unknown): string[] {
   return [
     rules.length > 0 && `Data rules: ${rules.join(", ")}.`,
     seeds.length > 0 && `Seeded ${seeds.join(", ")}.`,
-    pageData === "off" && PAGE_DATA_OFF,
+    pageData === "off" && "Page data is off in this organization: no records were seeded.",
+    pageData === "off" &&
+      "If people are to enter something on the page, it isn't kept: tell the member, whose administrators decide this.",
   ].filter((line) => line !== false);
 }
 

@@ -136,7 +136,10 @@ export function createFolderGuard(options: GuardOptions): Guard {
         !isShell && ofApp.hold(target) && places.some((place) => isInside(target, place));
       if (isAbove || hold(target)) {
         // The member can't add another project's attachments as a folder, as after a chat was moved.
-        if (ofApp.hold(target)) throw new Error(ofApp.refusalFor(target, isChange(path)));
+        if (ofApp.hold(target)) {
+          const refusal = isChange(path) ? plenvoFolderWriteRefusal : plenvoFolderReadRefusal;
+          throw new Error(refusal(target));
+        }
         throw new Error(refusalFor(await folderOf(target)));
       }
       if (searched.has(path)) {
@@ -219,8 +222,6 @@ function createAppFolderRules(directory: string, folders: ReturnType<typeof read
   ];
   return {
     hold: (path: string) => own()(path),
-    refusalFor: (path: string, isChange: boolean) =>
-      isChange ? plenvoFolderWriteRefusal(path) : plenvoFolderReadRefusal(path),
     async refuse(
       path: string,
       call: { isShell: boolean; isChange: boolean; isUnreadable: boolean },

@@ -1,7 +1,6 @@
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import {
   type ArtifactApproval,
-  PAGE_DATA_OFF,
   PUBLISH_PERMISSION,
   type PublishResult,
   TITLE_MAX_CHARS,
@@ -77,9 +76,6 @@ const WAYS_IN = new Map([
   ["name not allowed", 'leave "%", "#", "?" and "\\" out of their names'],
 ]);
 
-const KEEPS_NOTHING =
-  "If people are to enter something on the page, it isn't kept: tell the member, whose administrators decide this.";
-
 function linesAbout(result: PublishResult) {
   const { path, title, link, version, files, skipped = [], skippedCount, notes = [] } = result;
   const size = files === undefined ? "" : `, ${files} ${files === 1 ? "file" : "files"}`;
@@ -94,6 +90,5 @@ function linesAbout(result: PublishResult) {
     ...(leftOut.length > 0 ? ["Left out:", ...leftOut] : []),
     ...(waysIn.length > 0 ? [advice] : []),
     ...notes,
-    ...(notes.includes(PAGE_DATA_OFF) ? [KEEPS_NOTHING] : []),
   ];
 }
