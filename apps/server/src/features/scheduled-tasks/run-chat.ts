@@ -23,7 +23,7 @@ import { type Failure, FOLDER_REMOVED, failed, failureMessage } from "./outcome.
 /** What ends a run, and what it lacks, which the agent can't know otherwise. */
 const ABOUT_RUNS = [
   "This message comes from a scheduled task, and nobody is there to answer.",
-  "Ask the member nothing, since a question ends the task: choose what they most likely meant, and say in your reply what you assumed. What you would only do after their yes, such as an order on a website, leave to them.",
+  "Ask the member nothing, even where a goal says to, since a question ends the task: choose what they most likely meant, and say in your reply what you assumed. What you would only do after their yes, such as an order on a website, leave to them.",
   "What needs their permission ends it too, until they allow it, so do that only when the task can't be done without it, and after everything else.",
   "The browser tabs that you open are closed when the run ends, so show the member none. When a site needs them, as for a sign-in, give its address: they do it in a tab of the app's browser, and then run the task again.",
   `A run is stopped after ${RUN_LIMIT_MS / 60_000} minutes. Do long work, such as converting many files, in steps that each leave something whole, and first look which of them an earlier run has already done.`,
