@@ -204,6 +204,18 @@ test("who can't withdraw a page from here is told where it is still published", 
   assert.match(String(await refusalOf("menu.html")), /nothing to withdraw\.$/);
 });
 
+test("who shares the computer with the page's publisher is told that it stays online as it was", async (t) => {
+  const { cloud, write, publish, withdraw, at } = await runPublishingServer(t);
+  await write({ "prices.html": PAGE });
+  const { link } = (await publish("prices.html")).body;
+  cloud.member = "ben";
+  const refusal = (await withdraw({ path: at("prices.html") })).body["message"];
+  assert.ok(String(refusal).includes(`has published it at ${link}.`));
+  const notesOf = async () => String((await publish("prices.html")).body["notes"]);
+  assert.ok((await notesOf()).includes(`published the same file at ${link},`));
+  assert.equal(await notesOf(), "undefined");
+});
+
 test("when a page's folder becomes a project, its former link is told and can be withdrawn by its path", async (t) => {
   const { ask, write, publish, withdraw, at } = await runPublishingServer(t);
   await write({ "club/menu.html": PAGE });

@@ -94,6 +94,18 @@ export const isPublishedElsewhere = async (
       );
   });
 
+/** The link of the path's live page, if another member has published it on this computer. */
+export const linkOfOtherMember = (
+  config: ServerConfig,
+  { workspace, relativePath }: Omit<PublishedKey, "organisation">,
+) =>
+  warnOnFailure(READ_RECORDS, async () => {
+    const { listLive } = await publishedTable(config);
+    const member = await signedInMember();
+    const rows = listLive.all(await boundOrganisation(config), workspace);
+    return recordOf(rows.find((row) => row.path === relativePath && isOthers(row, member)))?.link;
+  });
+
 async function rowOfFile(rows: Row[], workspace: string, file: string) {
   for (const row of rows) {
     if ((await realPathBelow(workspace, String(row.path))) === file) return row;

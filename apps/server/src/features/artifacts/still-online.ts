@@ -9,6 +9,7 @@ import { isProject } from "../../core/config/workspace-info.ts";
 import {
   canonicalRelativePath,
   isPublishedElsewhere,
+  linkOfOtherMember,
   publishedFieldsByPath,
 } from "../../core/state/published-artifacts.ts";
 import { listArtifacts } from "../../core/state/workspace-artifacts.ts";
@@ -54,6 +55,12 @@ export async function formerPageNotes(
   ) {
     return [
       "This is a new page, in the organisation that is chosen now. The same file is also published in another organisation of the member's, and wasn't changed there: tell the member, in case they meant that one. To publish it there, they first choose that organisation in Settings → Cloud account.",
+    ];
+  }
+  const others = await linkOfOtherMember(config, { workspace: root, relativePath: canonical });
+  if (others) {
+    return [
+      `This is a new page, with a link of its own. Another member who uses this computer published the same file at ${others}, which wasn't changed: tell the member that whoever has that link doesn't see this version, and that only the other member can publish it there.`,
     ];
   }
   const moved = await pageFromAround(config, place);

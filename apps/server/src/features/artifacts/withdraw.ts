@@ -13,6 +13,7 @@ import {
   canonicalRelativePath,
   findPublished,
   isPublishedElsewhere,
+  linkOfOtherMember,
   markPublishedArtifactWithdrawn,
   publishedFileKey,
   READ_RECORDS,
@@ -107,6 +108,12 @@ async function whereElse(config: ServerConfig, root: string, asked: string): Pro
     ({ workspace, path }) => workspace === root && path === asked,
   );
   if (isElsewhere) return [IN_ANOTHER_ORGANISATION];
+  const others = await linkOfOtherMember(config, { workspace: root, relativePath: asked });
+  if (others) {
+    return [
+      `Another member who uses this computer has published it at ${others}. They can withdraw it once they have signed in.`,
+    ];
+  }
   const left = (await pagesLeftBehind(config, root)).map(({ path }) => path);
   const named = left.filter((path) => path !== asked).slice(0, 5);
   if (named.length === 0) return [];
