@@ -41,7 +41,10 @@ export async function publishArtifact(
     ? undefined
     : await holdAgentToPolicy(config, port, { path, asked: textOf(body.state) });
 
-  const nameRead = port.organisationName?.(organisation).catch(() => undefined);
+  // The window knows it, and shouldn't wait for it.
+  const nameRead = caller.byMember
+    ? undefined
+    : port.organisationName?.(organisation).catch(() => undefined);
   const publish = (await kindAt(path)) === "folder" ? publishFolder : publishPage;
   const result = await publish({
     config,
