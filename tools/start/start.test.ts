@@ -124,7 +124,7 @@ test("where the app can't keep anything, it names the folder and what opens it",
     },
   );
   const place = placeIn(folder);
-  const sentence = `${place} is closed to you. To open it, run in a terminal: chmod u+rwX '${place}'`;
+  const sentence = `${place} can only be read. Unless that is on purpose, run in a terminal: chmod u+rwX '${place}'`;
   assert.deepEqual(await exited, [1, null]);
   assert.equal(await complaint, `${sentence}\n`);
 

@@ -67,13 +67,16 @@ function adviceFor(path: string): string {
   }
   const quoted = `'${path.replaceAll("'", "'\\''")}'`;
   if (found.uid === process.getuid?.()) {
-    if (
-      allows(path, constants.R_OK | constants.W_OK | (found.isDirectory() ? constants.X_OK : 0))
-    ) {
+    const readable = constants.R_OK | (found.isDirectory() ? constants.X_OK : 0);
+    if (allows(path, readable | constants.W_OK)) {
       // macOS keeps programs out of some folders whatever their permissions say.
       return `The system refuses access to ${path}. Allow it in the system's privacy settings.`;
     }
-    return `${path} is closed to you. To open it, run in a terminal: chmod u+rwX ${quoted}`;
+    // The member may have protected it, or a colleague shared it for reading only.
+    const state = allows(path, readable)
+      ? "can only be read. Unless that is on purpose"
+      : "is closed to you. To open it";
+    return `${path} ${state}, run in a terminal: chmod u+rwX ${quoted}`;
   }
   // In a folder of the member's, a program that ran as root left it. Elsewhere it may be others' work.
   const isOwn = (folder: string) => lookAt(folder)?.uid === process.getuid?.();

@@ -126,5 +126,8 @@ test("a folder that takes no new files is named", {
   await disk.put("A/archive/page.html");
   await chmod(join(disk.a, "archive"), 0o500);
   t.after(() => chmod(join(disk.a, "archive"), 0o700));
-  await assert.rejects(print("archive/page.html"), /archive is closed to you\. To open it/);
+  await assert.rejects(
+    print("archive/page.html"),
+    /archive can only be read\. Unless that is on purpose/,
+  );
 });
