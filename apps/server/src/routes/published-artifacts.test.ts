@@ -221,6 +221,21 @@ test("when a page's folder becomes a project, its former link is told and can be
   await write({ "club/menu.html": PAGE });
   const path = at("club/menu.html");
   const folder = (await publish("club")).body;
+test("whoever publishes a folder hears which pages' data rules the cloud didn't take", async (t) => {
+  const { cloud, write, publish } = await runPublishingServer(t);
+  const block = (rules: object) =>
+    `<script type="application/json" id="brivane-data">${JSON.stringify(rules)}</script>`;
+  await write({
+    "duty/index.html": block({ swaps: "own" }),
+    "duty/wishes.html": block({ swaps: "own", wishes: "private" }),
+  });
+  cloud.publishedAlso = { dataRules: [{ collection: "swaps", rule: "own" }] };
+  const notes = (await publish("duty")).body["notes"] as string[];
+  assert.match(notes[1] ?? "", /^The rules that wishes\.html states for wishes don't hold/);
+  cloud.publishedAlso = { dataRules: ["swaps", "wishes"].map((collection) => ({ collection })) };
+  assert.doesNotMatch(String((await publish("duty")).body["notes"]), /don't hold/);
+});
+
   const { id: before, link } = (await publish("club/menu.html")).body;
   await ask("POST /workspaces/local", { as: "host", body: { folderPath: at("club") } });
   const { id: after, notes } = (await publish("club/menu.html")).body;

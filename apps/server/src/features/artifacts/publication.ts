@@ -1,6 +1,7 @@
 // The steps that the publish of a page and the publish of a folder share.
 import { setTimeout as wait } from "node:timers/promises";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
 import type { PublishedVersion } from "@ombrelay/types/artifacts";
@@ -86,11 +87,11 @@ export async function upload(
   );
   return {
     published: publishedFrom(answer, "files" in body),
-    dataNotes: dataRulesNotes(answer.json),
+    ...dataRulesIn(answer.json),
   };
 }
 
-function dataRulesNotes(json: unknown): string[] {
+function dataRulesIn(json: unknown) {
   const { dataRules, pageData } = fieldsOf(json);
   const collections = (Array.isArray(dataRules) ? dataRules : [])
     .map(fieldsOf)
@@ -103,13 +104,14 @@ function dataRulesNotes(json: unknown): string[] {
   const seeds = collections
     .filter(({ seeded }) => typeof seeded === "number" && seeded > 0)
     .map(({ collection, seeded }) => `${seeded} record${seeded === 1 ? "" : "s"} in ${collection}`);
-  return [
+  const dataNotes = [
     rules.length > 0 && `Data rules: ${rules.join(", ")}.`,
     seeds.length > 0 && `Seeded ${seeds.join(", ")}.`,
     pageData === "off" && "Page data is off in this organization: no records were seeded.",
     pageData === "off" &&
       "If people are to enter something on the page, it isn't kept: tell the member, whose administrators decide this.",
   ].filter((line) => line !== false);
+  return { dataNotes, ruled: collections.map(({ collection }) => collection) };
 }
 
 /** The `notes` field of a result, which is left out when there are none. */
@@ -125,10 +127,21 @@ type Published = {
   html: string;
 };
 
-/** Whether the page's data block states records to begin with. */
-function hasSeeds(html: string): boolean {
-  const start = html.search(/\bid\s*=\s*["']?brivane-data\b/i);
-  return start >= 0 && html.slice(start, html.indexOf("</script", start)).includes('"seed"');
+/** The JSON in which the page states the rules of its records, and records to begin with. */
+const dataBlockOf = (html: string): string =>
+  /\bid\s*=\s*["']?brivane-data\b[^>]*>(.*?)<\/script/is.exec(html)?.[1] ?? "";
+
+/** What members enter in private on a page would otherwise be open to everyone, and nobody told. */
+export function rulesLeftOutNote(
+  { path, html }: { path: string; html: string },
+  { entry, ruled }: { entry: string; ruled: readonly unknown[] },
+): string[] {
+  const stated = Object.keys(fieldsOf(jsonIn(dataBlockOf(html))));
+  const leftOut = stated.filter((collection) => !ruled.includes(collection));
+  if (leftOut.length === 0) return [];
+  return [
+    `The rules that ${path} states for ${leftOut.join(", ")} don't hold, so everyone can read and change what people enter there. Only the entry page's data block counts: move them into that of ${entry}, and publish again.`,
+  ];
 }
 
 /** Keeps the publish for the badge and the Artifacts list. Returns what the agent has to tell of it. */
@@ -141,7 +154,7 @@ export async function recordPublish(
   if (version.version === 1) {
     const former = () => formerPageNotes(publication.config, place, title);
     notes.push(...((await warnOnFailure(READ_RECORDS, former)) ?? []));
-  } else if (hasSeeds(page.html)) {
+  } else if (dataBlockOf(page.html).includes('"seed"')) {
     notes.push(
       "The page's `seed` only fills a collection that is new. If you changed one that was published before, nobody sees that, and a record that you took out is still shown: tell the member to add or remove the record on the page, or let the page do so when its owner opens it.",
     );

@@ -17,6 +17,7 @@ import {
   type Publication,
   placeOfRecord,
   recordPublish,
+  rulesLeftOutNote,
   upload,
 } from "./publication.ts";
 import { folderReadFailure } from "./read-failures.ts";
@@ -41,7 +42,7 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
 
   const recordPlace = await placeOfRecord(publication, place, pathBelow(root, place.path));
   const title = publication.title || artifactTitle(html, place.path);
-  const { published, dataNotes } = await upload(publication, {
+  const { published, dataNotes, ruled } = await upload(publication, {
     pathKey: folderPathKey({ root, relative: recordPlace.keyPath }),
     title,
     entry,
@@ -60,6 +61,11 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
     kind: "folder",
     html,
   });
+  const rulesNotes = files
+    .filter(({ path, contentType }) => contentType === "text/html" && path !== entry)
+    .flatMap(({ path, bytes }) =>
+      rulesLeftOutNote({ path, html: bytes.toString() }, { entry, ruled }),
+    );
   const leftOut = { skipped: skipped.slice(0, MAX_NAMED_SKIPPED), skippedCount: skipped.length };
   return {
     ...published,
@@ -67,7 +73,7 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
     path: canonical || ".",
     files: files.length,
     ...(skipped.length > 0 && leftOut),
-    ...notesField([...dataNotes, ...recordNotes, ...notes]),
+    ...notesField([...dataNotes, ...rulesNotes, ...recordNotes, ...notes]),
   };
 }
 
