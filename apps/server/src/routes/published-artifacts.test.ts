@@ -182,7 +182,7 @@ test("a first publish names the page that colleagues still have in place of a ne
   assert.equal(await notesOf("tea.html"), "undefined");
 });
 
-test("who can't withdraw a page from here is told where it is still published", async (t) => {
+test("who can't withdraw or read a page from here is told where it is still published", async (t) => {
   const { cloud, ask, write, publish, withdraw, at } = await runPublishingServer(t);
   const refusalOf = async (path: string) => (await withdraw({ path: at(path) })).body["message"];
   await write({ "holiday.html": PAGE, "menu.html": PAGE });
@@ -200,7 +200,12 @@ test("who can't withdraw a page from here is told where it is still published", 
     String((await withdraw({ id })).body["message"]),
     /published in another organisation/,
   );
+  cloud.artifact = { status: 404, json: { error: "artifact_not_found" } };
+  const unread = async () =>
+    String((await ask("POST /app/artifacts/read", { body: { link: `/a/${id}` } })).body["message"]);
+  assert.match(await unread(), /the member's own, in another of their organisations/);
   cloud.member = "ben";
+  assert.match(await unread(), /you are not in\.$/);
   assert.match(String(await refusalOf("menu.html")), /nothing to withdraw\.$/);
 });
 
@@ -216,11 +221,6 @@ test("who shares the computer with the page's publisher is told that it stays on
   assert.equal(await notesOf(), "undefined");
 });
 
-test("when a page's folder becomes a project, its former link is told and can be withdrawn by its path", async (t) => {
-  const { ask, write, publish, withdraw, at } = await runPublishingServer(t);
-  await write({ "club/menu.html": PAGE });
-  const path = at("club/menu.html");
-  const folder = (await publish("club")).body;
 test("whoever publishes a folder hears which pages' data rules the cloud didn't take", async (t) => {
   const { cloud, write, publish } = await runPublishingServer(t);
   const block = (rules: object) =>
@@ -236,6 +236,11 @@ test("whoever publishes a folder hears which pages' data rules the cloud didn't 
   assert.doesNotMatch(String((await publish("duty")).body["notes"]), /don't hold/);
 });
 
+test("when a page's folder becomes a project, its former link is told and can be withdrawn by its path", async (t) => {
+  const { ask, write, publish, withdraw, at } = await runPublishingServer(t);
+  await write({ "club/menu.html": PAGE });
+  const path = at("club/menu.html");
+  const folder = (await publish("club")).body;
   const { id: before, link } = (await publish("club/menu.html")).body;
   await ask("POST /workspaces/local", { as: "host", body: { folderPath: at("club") } });
   const { id: after, notes } = (await publish("club/menu.html")).body;

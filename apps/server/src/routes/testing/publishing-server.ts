@@ -61,7 +61,10 @@ export async function runPublishingServer(t: TestContext) {
       for (const [key, { id }] of artifacts) if (id === withdrawal.id) artifacts.delete(key);
       return { status: 204, json: null };
     },
-    read: { get: () => answered(cloud.artifact) } as unknown as ArtifactsPort["read"],
+    read: {
+      consoleOrigin: async () => "https://console.test",
+      get: () => answered(cloud.artifact),
+    } as unknown as ArtifactsPort["read"],
   };
   const server = await runServer(t, { artifactsPort });
   const at = (path: string) => join(server.site, path);

@@ -8,13 +8,17 @@ import {
   onArtifactsPortChange,
 } from "../../../core/desktop-slots/artifacts-port.ts";
 import { ApiError } from "../../../core/http/errors.ts";
+import { isPublishedElsewhere } from "../../../core/state/published-artifacts.ts";
 import { READ_WORDS } from "../cloud-answers.ts";
 import { artifactError } from "../failures.ts";
 import { requireAvailable } from "../offer.ts";
-import { artifactIdOfLink } from "./links.ts";
+import { artifactIdOf, artifactIdOfLink } from "./links.ts";
 import { type ArtifactText, readArtifact } from "./read-artifact.ts";
 import { createReadTokens } from "./read-tokens.ts";
 import { NOT_OFFERED_READ_MESSAGE } from "./refusals.ts";
+
+const IN_ANOTHER_ORGANISATION =
+  "This one is the member's own, in another of their organisations. To have it read, they first choose that one in Settings → Cloud account.";
 
 const DEAD_TOKEN_SENTENCES = {
   unknown: "This address was already used, or was never made. Fetch the artifact's link again.",
@@ -35,7 +39,16 @@ function requireReadPort() {
 export async function readAsMember(config: ServerConfig, linkOrId: string): Promise<ArtifactText> {
   const { port, read } = requireReadPort();
   await requireAvailable(config, port, NOT_OFFERED_READ_MESSAGE, READ_WORDS);
-  return readArtifact(read, linkOrId);
+  try {
+    return await readArtifact(read, linkOrId);
+  } catch (error) {
+    if (!(error instanceof ApiError) || error.code !== "artifact_not_found") throw error;
+    const id = artifactIdOf(linkOrId, await read.consoleOrigin());
+    if (await isPublishedElsewhere(config, (page) => page.id === id)) {
+      error.message += ` ${IN_ANOTHER_ORGANISATION}`;
+    }
+    throw error;
+  }
 }
 
 /** The path on this server that a fetch of an artifact's link is sent to. It works once. */
