@@ -203,7 +203,7 @@ test("who can't withdraw or read a page from here is told where it is still publ
   cloud.artifact = { status: 404, json: { error: "artifact_not_found" } };
   const unread = async () =>
     String((await ask("POST /app/artifacts/read", { body: { link: `/a/${id}` } })).body["message"]);
-  assert.match(await unread(), /the member's own, in another of their organisations/);
+  assert.match(await unread(), /the member's own, published in another organisation/);
   cloud.member = "ben";
   assert.match(await unread(), /you are not in\.$/);
   assert.match(String(await refusalOf("menu.html")), /nothing to withdraw\.$/);

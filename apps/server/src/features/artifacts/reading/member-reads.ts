@@ -18,7 +18,7 @@ import { createReadTokens } from "./read-tokens.ts";
 import { NOT_OFFERED_READ_MESSAGE } from "./refusals.ts";
 
 const IN_ANOTHER_ORGANISATION =
-  "This one is the member's own, in another of their organisations. To have it read, they first choose that one in Settings → Cloud account.";
+  "This one is the member's own, published in another organisation. To have it read, they first choose that one in Settings → Cloud account.";
 
 const DEAD_TOKEN_SENTENCES = {
   unknown: "This address was already used, or was never made. Fetch the artifact's link again.",
