@@ -42,6 +42,7 @@ async function start(t: TestContext) {
 
   return {
     config,
+    files,
     /** Asks the engine about a project without the server's knowledge. */
     direct: (project: number) => createTestClient(url, folders[project]!).ask,
     call: (project: number, route: string, body?: object) => {
@@ -197,6 +198,17 @@ test("after a crash, the chats that the version before made are listed, too", as
   await restart();
   await restart({ isKilled: true, isChanged: true, byOtherVersion: true });
   assert.deepEqual(await titlesOf(server), ["From outside"]);
+});
+
+test("a crash in the first run of a new version leaves projects at rest without an instance", async (t) => {
+  const { files, call, restart, hasInstance } = await start(t);
+  await call(0, "GET /sessions");
+  await restart();
+  await writeFile(files.lastRunVersionFile, "new");
+  await call(1, "POST /opencode/session", { title: "New" });
+  await restart({ isKilled: true });
+  await call(0, "GET /sessions");
+  assert.equal(hasInstance(0), false);
 });
 
 test("a chat that is changed by way of another project is listed as it is", async (t) => {

@@ -52,10 +52,20 @@ export function createChatRecord(config: ServerConfig, files: Files) {
     }
   }
 
+  /**
+   * Names the files as they are now. The first run of a new version replaces its file only after the
+   * record was put to use, and a crash in that run would else cost the lists of all projects.
+   */
+  async function noteSource(chats: Awaited<ReturnType<typeof openListedChats>>) {
+    const { file } = await lookAt(files);
+    if (config.chatRecord === record) chats.setSource(file, { keep: true });
+  }
+
   const record: ChatRecord = {
     async willChange(named, path = "") {
       const folder = normalizeOpencodeDirectory(named);
       const noteWrite = (one: string) => writes.set(one, (writes.get(one) ?? 0) + 1);
+      const isFirst = !writes.has(folder);
       noteWrite(folder);
       try {
         const chats = await openListedChats(config);
@@ -67,6 +77,7 @@ export function createChatRecord(config: ServerConfig, files: Files) {
           noteWrite(other);
           chats.markChanged(other);
         }
+        if (isFirst) await noteSource(chats);
       } catch (error) {
         // The list is read again when the engine stops, so this matters only if the app is killed.
         warn("note that a project's chats change", error);
