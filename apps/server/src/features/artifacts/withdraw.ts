@@ -111,7 +111,7 @@ async function whereElse(config: ServerConfig, root: string, asked: string): Pro
   const others = await linkOfOtherMember(config, { workspace: root, relativePath: asked });
   if (others) {
     return [
-      `Another member who uses this computer has published it at ${others}. They can withdraw it once they have signed in.`,
+      `Another member who uses this computer has published it at ${others}. Only they, or an administrator, can withdraw it.`,
     ];
   }
   const left = (await pagesLeftBehind(config, root)).map(({ path }) => path);
