@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { copyFile, mkdir, rename, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, rename, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { createEngine } from "../../../../../stand-ins/engine/src/engine.ts";
@@ -14,7 +14,12 @@ import { runServer } from "../../testing/running-server.ts";
 import { createChatRecord } from "./chat-record.ts";
 
 type Chat = { id: string; title: string };
-type Restart = { isKilled?: boolean; isChanged?: boolean; byOtherVersion?: boolean };
+type Restart = {
+  isKilled?: boolean;
+  isChanged?: boolean;
+  byOtherVersion?: boolean;
+  isCopied?: boolean;
+};
 
 /** A server with three projects, whose engine ends and starts as the test says. */
 async function start(t: TestContext) {
@@ -54,10 +59,18 @@ async function start(t: TestContext) {
      * Ends the engine, in an orderly way or not, and starts the next one. Between them another program
      * may change its chats: after a kill in a new file, unless it is another version of the app.
      */
-    async restart({ isKilled = false, isChanged = false, byOtherVersion = false }: Restart = {}) {
+    async restart(how: Restart = {}) {
+      const { isKilled = false, isChanged = false, byOtherVersion = false, isCopied = false } = how;
       if (!isKilled) await record.readChanged();
       await engine.stop();
+      // Node can't give a copy the exact time of its original.
+      if (isCopied) await utimes(database, 1, 1);
       if (!isKilled) await record.end();
+      if (isCopied) {
+        await copyFile(database, `${database}.new`);
+        await utimes(`${database}.new`, 1, 1);
+        await rename(`${database}.new`, database);
+      }
       if (isChanged) {
         if (byOtherVersion) await writeFile(files.lastRunVersionFile, "");
         const file = isKilled && !byOtherVersion ? `${database}.new` : database;
@@ -207,6 +220,14 @@ test("a crash in the first run of a new version leaves projects at rest without 
   await writeFile(files.lastRunVersionFile, "new");
   await call(1, "POST /opencode/session", { title: "New" });
   await restart({ isKilled: true });
+  await call(0, "GET /sessions");
+  assert.equal(hasInstance(0), false);
+});
+
+test("on a new computer, to which the app's folders were copied, projects stay at rest", async (t) => {
+  const { call, restart, hasInstance } = await start(t);
+  await call(0, "GET /sessions");
+  await restart({ isCopied: true });
   await call(0, "GET /sessions");
   assert.equal(hasInstance(0), false);
 });

@@ -111,9 +111,10 @@ export function createChatRecord(config: ServerConfig, files: Files) {
     async begin(): Promise<void> {
       const { file, content } = await lookAt(files);
       const chats = await openListedChats(config);
-      const left = chats.readSource();
-      // An engine that was killed has left only what names the file and the app's version.
-      chats.setSource(file, { keep: left === file || left === file + content });
+      const left = String(chats.readSource());
+      // An engine that was killed has left only what names the file and the app's version. One that
+      // ended in order is known by the content alone, which may have come from another computer.
+      chats.setSource(file, { keep: left === file || left.endsWith(content) });
       config.chatRecord = record;
     },
 
