@@ -234,6 +234,8 @@ test("whoever publishes a folder hears which pages' data rules the cloud didn't 
   assert.match(notes[1] ?? "", /^The rules that wishes\.html states for wishes don't hold/);
   cloud.publishedAlso = { dataRules: ["swaps", "wishes"].map((collection) => ({ collection })) };
   assert.doesNotMatch(String((await publish("duty")).body["notes"]), /don't hold/);
+  cloud.publishedAlso = { pageData: "off" };
+  assert.doesNotMatch(String((await publish("duty")).body["notes"]), /don't hold/);
 });
 
 test("when a page's folder becomes a project, its former link is told and can be withdrawn by its path", async (t) => {

@@ -111,7 +111,8 @@ function dataRulesIn(json: unknown) {
     pageData === "off" &&
       "If people are to enter something on the page, it isn't kept: tell the member, whose administrators decide this.",
   ].filter((line) => line !== false);
-  return { dataNotes, ruled: collections.map(({ collection }) => collection) };
+  const ruled = collections.map(({ collection }) => collection);
+  return { dataNotes, ruled: pageData === "off" ? undefined : ruled };
 }
 
 /** The `notes` field of a result, which is left out when there are none. */
@@ -134,8 +135,10 @@ const dataBlockOf = (html: string): string =>
 /** What members enter in private on a page would otherwise be open to everyone, and nobody told. */
 export function rulesLeftOutNote(
   { path, html }: { path: string; html: string },
-  { entry, ruled }: { entry: string; ruled: readonly unknown[] },
+  { entry, ruled }: { entry: string; ruled?: readonly unknown[] },
 ): string[] {
+  // Where pages keep no records, no rule is missed.
+  if (!ruled) return [];
   const stated = Object.keys(fieldsOf(jsonIn(dataBlockOf(html))));
   const leftOut = stated.filter((collection) => !ruled.includes(collection));
   if (leftOut.length === 0) return [];
