@@ -1,12 +1,13 @@
 // The Connect switch, the state of the capability rail, and the skills that it lists.
 
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { messageOf } from "@ombrelay/foundation/values/errors";
 import { readInstalledCloudPlugins } from "../agent/cloud-plugins/record.ts";
 import { getConnectSnapshot } from "../agent/connectors/connect-snapshot.ts";
 import { writeConnectState } from "../agent/connectors/connect-state.ts";
 import { railChangesWhatIsCopied, skillsTheAgentIsOffered } from "../agent/skills/built-shares.ts";
 import { askForSkillsReload } from "../agent/skills/folder-watch.ts";
-import { withoutRemovedShares } from "../agent/skills/names.ts";
+import { isShare, withoutRemovedShares } from "../agent/skills/names.ts";
 import type { OrgSkillCopies } from "../agent/skills/org-copies/upkeep.ts";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
@@ -39,6 +40,16 @@ export function createConnectRoutes({ config, rail, orgSkillCopies }: Needs): Ro
     return { ok: true, schemaVersion: 1, ...state };
   }
 
+  /** Without the record, the agent keeps all other skills, and may meet one that was removed. */
+  async function removedPluginIds(): Promise<readonly string[]> {
+    try {
+      return (await readInstalledCloudPlugins(config)).dismissedPluginIds;
+    } catch (error) {
+      console.warn("[skills] could not read which plugins were removed:", messageOf(error));
+      return [];
+    }
+  }
+
   return {
     "GET /experimental/connect/state": async ({ url }) =>
       jsonResponse(await snapshot(url.searchParams)),
@@ -49,8 +60,9 @@ export function createConnectRoutes({ config, rail, orgSkillCopies }: Needs): Ro
       if (catalogue.ok) void orgSkillCopies?.removeUnlisted(catalogue);
       const roots = serverRoots({ configPath: config.configPath });
       const offered = catalogue.ok ? skillsTheAgentIsOffered(roots, catalogue.skills) : [];
-      const { dismissedPluginIds } = await readInstalledCloudPlugins(config);
-      const skills = withoutRemovedShares(offered, dismissedPluginIds);
+      // The agent asks at every turn, and most members are shared nothing.
+      const removed = offered.some(isShare) ? await removedPluginIds() : [];
+      const skills = withoutRemovedShares(offered, removed);
       if (catalogue.ok && railChangesWhatIsCopied(roots, catalogue.skills)) {
         askForSkillsReload(config, reloadEvents);
       }

@@ -31,7 +31,8 @@ export const foldSkillName = (name: string): string =>
 export const clashingPlugin = (name: string, org: OrganisationNames): string | null =>
   org.get(foldSkillName(name)) ?? null;
 
-const isShare = ({ provenance }: SkillIndexEntry) => provenance?.source.kind === "member_plugin";
+export const isShare = ({ provenance }: SkillIndexEntry) =>
+  provenance?.source.kind === "member_plugin";
 
 /** The cloud doesn't hear that the member removed a colleague's plugin, so the rail still lists it. */
 export const withoutRemovedShares = (
