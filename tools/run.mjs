@@ -1,19 +1,13 @@
 // Runs a program of this repository with the pinned Node, after installing what is missing.
 // This file alone must run on whatever Node the machine has (20 or later).
-import { spawn, spawnSync } from "node:child_process";
-import { createHash } from "node:crypto";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
-const marker = join(root, "node_modules", ".installed-lock");
-const lock = createHash("sha256")
-  .update(readFileSync(join(root, "package-lock.json")))
-  .digest("hex");
-
-const isInstalled = () => existsSync(marker) && readFileSync(marker, "utf8") === lock;
 /** Holds the process id of the program that installs. */
 const installer = join(root, ".installing");
 
@@ -24,7 +18,7 @@ for (let isWaiting = false; !isInstalled(); ) {
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300);
     continue;
   }
-  const isDone = isInstalled() || install();
+  const isDone = isInstalled() || (await install());
   rmSync(installer, { force: true });
   if (isDone) break;
   console.error("npm ci failed; see its message above. Fix that and run the command again.");
@@ -89,15 +83,30 @@ function beginInstalling() {
   return beginInstalling();
 }
 
-function install() {
+async function install() {
   console.error("Installing what is missing (npm ci) ...");
-  const { status } = spawnSync("npm", ["ci", "--loglevel=error"], {
+  const npm = spawn("npm", ["ci", "--loglevel=error"], {
     cwd: root,
     stdio: ["ignore", 2, 2],
     shell: process.platform === "win32",
   });
-  if (status === 0) writeFileSync(marker, lock);
+  // After Ctrl-C npm still takes back what it has done, while this program is gone.
+  if (npm.pid) writeFileSync(installer, String(npm.pid));
+  const [status] = await once(npm, "exit");
   return status === 0;
+}
+
+/** npm lists what it has installed once it is done with all of it. */
+function isInstalled() {
+  const listed = join(root, "node_modules", ".package-lock.json");
+  if (!existsSync(listed)) return false;
+  const [wanted, installed] = [join(root, "package-lock.json"), listed].map(
+    (file) => JSON.parse(readFileSync(file, "utf8")).packages,
+  );
+  return Object.entries(wanted).every(
+    // An optional package may be for another system. The first entry is this repository.
+    ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
+  );
 }
 
 /** Each test file is a process, and all of them would compile the same sources again. */

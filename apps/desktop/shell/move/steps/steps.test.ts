@@ -190,6 +190,7 @@ test("projects, records and variables come once, and the cleanup removes only th
   assert.ok((await move.runAgain()).steps.every(({ status }) => status === "done"));
   assert.deepEqual(data(), moved);
 
+  if (process.getuid?.() === 0) return; // to root no file is closed
   inDatabase(runtimeDb, (database) => database.exec("DELETE FROM scheduled_tasks"));
   chmodSync(old.server.runtimeDb, 0);
   assert.ok((await move.runAgain()).steps.some(({ status }) => status === "failed"));
