@@ -1,4 +1,6 @@
 // `npm start`: runs the app on its stand-ins until it quits.
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import type { Cloud } from "cloud-stand-in";
 import type { Report } from "desktop-stand-in";
@@ -22,6 +24,8 @@ process.exit();
 async function run(options: StartOptions) {
   if (options.electron) return (await import("./on-electron.ts")).runOnElectron(options);
   const standIns = await startStandIns(options);
+  /** Where a second start on this data folder reads which address shows the app. */
+  const addressFile = join(options.data, "viewer-address");
   const app = standIns.launch();
   let isStopping = false;
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
@@ -35,13 +39,19 @@ async function run(options: StartOptions) {
     // An app that ends without a window says why through its exit code.
     const [report] = await Promise.all([app.loaded().catch(() => {}), standIns.pageBuilt]);
     if (report && options["signed-in"]) await signInMember(report);
-    if (report) announce(report, standIns.cloud, options);
+    if (report) {
+      // It holds the viewer's token.
+      await writeFile(addressFile, options.headless ? "" : report.viewer, { mode: 0o600 });
+      announce(report, standIns.cloud, options);
+    }
     const code = await app.exited;
     if (code !== 0) {
       console.error(await standIns.lastOutput());
       console.error(`The app ended with exit code ${code}. ${standIns.outputFile} tells more.`);
     } else if (!report && !isStopping) {
       console.log("The app is already running on this data folder, and has taken this start over.");
+      const viewer = await readFile(addressFile, "utf8").catch(() => "");
+      if (viewer) console.log(`Open ${viewer}`);
     }
     return code;
   } catch (error) {

@@ -34,7 +34,7 @@ import {
   type EmbeddedEngineOptions,
   startEmbeddedEngine,
 } from "./embedded-engine.ts";
-import { takeFolders } from "./folders-in-use.ts";
+import { noteRunningServer } from "./folders-in-use.ts";
 import { type ServerHandle, type ServerStartOptions, startServer } from "./server.ts";
 
 export type EmbeddedServerOptions = Omit<CliOptions, "help" | "version" | "verbose"> &
@@ -109,7 +109,7 @@ export async function startEmbeddedServer(
     if (options.scratchRoot) stopScratchSync = await keepScratchDirs(config, options.scratchRoot);
     await cleanOrgSkillCopiesAtStart(config);
     if (options.manageOpencode && !config.opencodeBaseUrl) {
-      await takeFolders(config);
+      await noteRunningServer(config);
       const tidied = optionalStep(
         "removing old text copies",
         () => removeOldTextCopies(config),

@@ -10,8 +10,6 @@ import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { isRunning } from "@ombrelay/foundation/process/is-running";
 import { until } from "../testing/until.ts";
-import { resolveServerConfig } from "./configuration.ts";
-import { takeFolders } from "./folders-in-use.ts";
 
 const fileOf = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 
@@ -108,17 +106,6 @@ test("a second server in the same folders says so and leaves the first one's eng
   assert.match(await said, /another server works in .* already/);
   const folders = await readFile(join(machine, "server", "project-folders.json"), "utf8");
   assert.deepEqual(Object.keys(JSON.parse(folders)), [join(first.folder, "site")]);
-});
-
-test("a server that runs by itself ends when the app starts in its folders", async (t) => {
-  const server = await run(t);
-  await isUp(server);
-  const said = text(server.command.stderr);
-  const configPath = join(server.folder, "machine", "server", "server.json");
-  await takeFolders(await resolveServerConfig({ workspaces: [], configPath }, {}));
-  assert.deepEqual(await server.exited, [1, null]);
-  assert.match(await said, /The app has started in .*, so this server ends/);
-  await server.engineEnded();
 });
 
 test("a server starts again at its address when another program has its last process id, as after a restart of the computer", async (t) => {

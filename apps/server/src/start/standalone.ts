@@ -20,7 +20,7 @@ import { SERVER_VERSION } from "../version.ts";
 import { bindPort } from "./bind-port.ts";
 import { parseCliArgs, printHelp } from "./command-line.ts";
 import { resolveServerConfig } from "./configuration.ts";
-import { areTasksTaken, assertFoldersAreFree, holdFolders } from "./folders-in-use.ts";
+import { areTasksTaken, assertFoldersAreFree, noteRunningServer } from "./folders-in-use.ts";
 import { startServer } from "./server.ts";
 
 /** Runs until a signal ends it. */
@@ -34,15 +34,10 @@ export async function runStandalone(args: string[]): Promise<void> {
     process.once(signal, () => stopping.abort());
   }
   const { signal } = stopping;
-  let taken: string | undefined;
-  const onTaken = (reason: string) => {
-    taken = reason;
-    stopping.abort();
-  };
   const config = await resolveServerConfig(options);
   const logger = createServerLogger(config);
   const say = (line: string) => logger.log("info", line);
-  const stop = await start(config, { say, signal, onTaken }).catch((error: unknown) => {
+  const stop = await start(config, say, signal).catch((error: unknown) => {
     if (!signal.aborted) throw error;
   });
 
@@ -58,24 +53,19 @@ export async function runStandalone(args: string[]): Promise<void> {
     if (options.verbose) describeConfig(config).forEach(say);
     await once(signal, "abort");
   }
-  if (taken) console.error(taken);
   await Promise.race([stop?.(), after(STOP_LIMIT_MS)]);
-  process.exit(taken ? 1 : 0);
+  process.exit(0);
 }
 
 /** Stopping the engine takes up to two and a half seconds, and the telemetry's last flush one. */
 const STOP_LIMIT_MS = 3000;
 
-type Run = {
-  say(line: string): void;
-  signal: AbortSignal;
-  /** Called when the app starts in the same folders. */
-  onTaken(reason: string): void;
-};
-
 /** Returns the stop function. A start that fails or is aborted leaves nothing running. */
-async function start(config: ServerConfig, run: Run): Promise<() => Promise<unknown>> {
-  const { say, signal, onTaken } = run;
+async function start(
+  config: ServerConfig,
+  say: (line: string) => void,
+  signal: AbortSignal,
+): Promise<() => Promise<unknown>> {
   const managesEngine = isSwitchedOn("OMBRELAY_MANAGE_OPENCODE") && !config.opencodeBaseUrl;
   // Before this server itself answers at the address that its last run has noted.
   if (managesEngine) await assertFoldersAreFree(config);
@@ -83,7 +73,7 @@ async function start(config: ServerConfig, run: Run): Promise<() => Promise<unkn
   let closeEngine: (() => Promise<void>) | undefined;
   let rail: Rail | undefined;
   try {
-    if (managesEngine) await holdFolders(config, { signal, onTaken });
+    if (managesEngine) await noteRunningServer(config);
     await markMissingWorkspaces(config.workspaces);
     const boot = findManagedEngineWorkspace(config.workspaces);
     if (managesEngine) {
