@@ -507,6 +507,7 @@ test("a yes holds for the page as it was when the member was asked", async (t) =
     assert.equal(outcome(await publish(path, { state })), "409 file_changed");
     await write({ [changed]: "<p>Bonuses" }); // after the yes
     assert.equal(outcome(await publish(path)), "403 publish_not_approved");
+    assert.deepEqual(cloud.uploads, []);
   }
 });
 

@@ -1,67 +1,34 @@
-// Tells whether a page or folder is still what the member was asked about.
-import type { BigIntStats } from "node:fs";
-import { lstat } from "node:fs/promises";
-import { join } from "node:path";
-import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
-import { digestOfFile } from "@ombrelay/foundation/files/digest";
+// Tells whether what is uploaded is still what the member was asked about.
+import { dirname } from "node:path";
 import { entryAt, realPathOrSame } from "@ombrelay/foundation/files/look-up";
-import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { MIB } from "@ombrelay/foundation/values/amounts";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
-import { folderFileType, isHiddenPath } from "./folder-rules.ts";
-import { walkFolder } from "./folder-walk.ts";
+import { sortOut } from "./folder-files.ts";
+import { readFolderFiles, walkFolder } from "./folder-walk.ts";
+import { readGrantedFile } from "./granted-file.ts";
 
-/** More than a publish takes. A folder that holds more is refused by it. */
+/** More than a publish takes. */
 const MOST_BYTES = 64 * MIB;
 
+type ReadFile = { path: string; bytes: Uint8Array };
+
+/** What a folder's fingerprint is taken of. */
+export const folderManifest = (files: readonly ReadFile[]): Buffer =>
+  Buffer.from(files.map(({ path, bytes }) => `${path}\0${digestOf(bytes)}`).join("\n"));
+
 /**
- * Differs once other bytes would be published. What only touches the files makes no difference, as a
- * program does that marks them as synced while the question is open.
+ * The digest of the bytes that a publish would read, a folder's as its manifest. Empty for what can't be
+ * read or is too large: the publish then says why.
  */
-export function contentState(path: string): Promise<string> {
-  let left = MOST_BYTES;
-  return stateOf(path, async (file) => {
-    left -= Number(file.found.size);
-    if (left < 0) return timesOf(file);
-    return digestOfFile(file.real).catch(() => timesOf(file));
-  });
-}
+export const contentState = (path: string): Promise<string> =>
+  bytesAt(path).then(digestOf, () => "");
 
-/** Differs after any change, also one that was undone since: no program can set these times. */
-export const changeState = (path: string): Promise<string> => stateOf(path, timesOf);
-
-/** A link is published as the file that it leads to. */
-type Found = { path: string; real: string; found: BigIntStats };
-
-const timesOf = ({ found: { ino, size, mtimeNs, ctimeNs } }: Found): string =>
-  [ino, size, mtimeNs, ctimeNs].join(" ");
-
-async function stateOf(
-  path: string,
-  describe: (file: Found) => Promise<string> | string,
-): Promise<string> {
+async function bytesAt(path: string): Promise<Buffer> {
   const top = await realPathOrSame(path);
-  const isFolder = (await entryAt(top))?.isDirectory() === true;
-  const found = await mapBounded(isFolder ? await filesIn(top) : [top], (file) => look(file, top));
-  const lines = await mapBounded(
-    found.flat(),
-    async (file) => `${file.path} ${await describe(file)}`,
-  );
-  return digestOf(lines.join("\n"));
-}
-
-/** None for a link that leads out of the folder: nothing is published through it, nor read. */
-async function look(path: string, top: string): Promise<Found[]> {
-  const real = await realPathOrSame(path);
-  if (!isOrLiesIn(top, real)) return [];
-  const found = await lstat(real, { bigint: true }).catch(() => undefined);
-  return found?.isFile() ? [{ path, real, found }] : [];
-}
-
-/** The files that may be published, in a fixed order. */
-async function filesIn(top: string): Promise<string[]> {
-  const { entries } = await walkFolder(top, () => []);
-  return entries.flatMap(({ path }) =>
-    folderFileType(path) && !isHiddenPath(path) ? [join(top, path)] : [],
-  );
+  if (!(await entryAt(top))?.isDirectory()) {
+    return await readGrantedFile(top, { root: dirname(top), maxBytes: MOST_BYTES });
+  }
+  const { files } = sortOut((await walkFolder(top)).entries);
+  if (files.reduce((sum, { size }) => sum + size, 0) > MOST_BYTES) throw new Error("too large");
+  return folderManifest(await readFolderFiles(top, files));
 }

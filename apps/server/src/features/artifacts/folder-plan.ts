@@ -1,19 +1,10 @@
 // Decides from a folder's listing what is published and what is left out. A folder over a cap is
 // refused whole, since a part of it would be a broken site.
 import { groupedCount, readableSize } from "@ombrelay/foundation/values/amounts";
-import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import type { SkippedFile } from "@ombrelay/types/artifacts";
-import {
-  DEFAULT_FOLDER_LIMITS,
-  type FolderLimits,
-  folderFileType,
-  isHiddenPath,
-  normalizeFolderPath,
-} from "../../core/artifacts/folder-rules.ts";
+import { byPath, type PlannedFile, sortOut } from "../../core/artifacts/folder-files.ts";
+import { DEFAULT_FOLDER_LIMITS, type FolderLimits } from "../../core/artifacts/folder-rules.ts";
 import { type FolderEntry, WALK_CEILING } from "../../core/artifacts/folder-walk.ts";
-
-/** `path` is the published path, and `source` the one to read it by, as the disk spells it. */
-export type PlannedFile = { path: string; source: string; contentType: string; size: number };
 
 type Refusal = {
   code:
@@ -39,12 +30,12 @@ type Options = {
 
 export function planFolder(entries: readonly FolderEntry[], options: Options = {}): FolderPlan {
   const { limits = DEFAULT_FOLDER_LIMITS, alreadySkipped = [], truncated = false } = options;
-  const sorted = sortOut(entries);
-  const skipped = [...alreadySkipped, ...sorted.skipped];
+  const { files, skipped: leftOut } = sortOut(entries);
+  const skipped = [...alreadySkipped, ...leftOut];
   const refuse = (refusal: Refusal): FolderPlan => ({ ok: false, ...refusal, skipped });
   if (truncated) return refuse(tooManyToList(limits));
 
-  const pages = sorted.files.filter(({ contentType }) => contentType === "text/html");
+  const pages = files.filter(({ contentType }) => contentType === "text/html");
   const index = pages.find(({ path }) => path.toLowerCase() === "index.html");
   const entry = index ?? (pages.length === 1 ? pages[0] : undefined);
   if (!entry) return refuse(noEntryPage(pages));
@@ -52,50 +43,9 @@ export function planFolder(entries: readonly FolderEntry[], options: Options = {
     const message = `The entry page ${entry.path} is empty, so there is nothing to publish. Write the page first.`;
     return refuse({ code: "empty_file", message });
   }
-  const overCap = tooManyFiles(sorted.files, limits) ?? tooLarge(sorted.files, limits);
+  const overCap = tooManyFiles(files, limits) ?? tooLarge(files, limits);
   if (overCap) return refuse(overCap);
-  return {
-    ok: true,
-    entry: entry.path,
-    files: sorted.files.sort(byPath),
-    skipped: skipped.sort(byPath),
-  };
-}
-
-const byPath = (a: { path: string }, b: { path: string }) => byCodeUnits(a.path, b.path);
-
-function sortOut(entries: readonly FolderEntry[]) {
-  const files = new Map<string, PlannedFile>();
-  const skipped: SkippedFile[] = [];
-  // Two names may become one when normalised, and the cloud couldn't tell them apart.
-  const twins: SkippedFile[] = [];
-  for (const verdict of entries.toSorted(byPath).map(judge)) {
-    if ("reason" in verdict) skipped.push(verdict);
-    else if (files.has(verdict.path))
-      twins.push({ path: verdict.path, reason: "name not allowed" });
-    else files.set(verdict.path, verdict);
-  }
-  return { files: [...files.values()], skipped: [...skipped, ...twins] };
-}
-
-const PROBLEM_REASONS = {
-  outside: "outside the folder",
-  "not-a-file": "not a regular file",
-  "hard-linked": "hard-linked file (copy it instead)",
-};
-
-function judge({
-  path: listed,
-  source = listed,
-  size,
-  problem,
-}: FolderEntry): PlannedFile | SkippedFile {
-  if (problem) return { path: listed, reason: PROBLEM_REASONS[problem] };
-  if (isHiddenPath(listed)) return { path: listed, reason: "hidden" };
-  const path = normalizeFolderPath(listed);
-  if (path === undefined) return { path: listed, reason: "name not allowed" };
-  const contentType = folderFileType(path);
-  return contentType ? { path, source, contentType, size } : { path, reason: "type not allowed" };
+  return { ok: true, entry: entry.path, files, skipped: skipped.sort(byPath) };
 }
 
 const tooManyToList = ({ maxFiles }: FolderLimits): Refusal => ({

@@ -1,7 +1,6 @@
 // Whether the organisation's cloud has artifacts, within which limits, and whether the agent may
 // publish there.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { changeState, contentState } from "../../core/artifacts/content-state.ts";
 import { DEFAULT_FOLDER_LIMITS, type FolderLimits } from "../../core/artifacts/folder-rules.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import {
@@ -76,38 +75,37 @@ async function currentPublishPolicy(config: ServerConfig, port: ArtifactsPort) {
 
 /**
  * For every publish that isn't the member's own. The engine applies the policy to its tool, but the
- * agent's shell holds the same token and could call the route directly. `asked` is the state of the
- * content for which the member was asked, if the tool says it. Returns the `changeState` of what was
- * approved.
+ * agent's shell holds the same token and could call the route directly. Returns whether the member must
+ * have approved the publish.
  */
 export async function holdAgentToPolicy(
   config: ServerConfig,
   port: ArtifactsPort,
-  { path, asked }: { path: string; asked: string | undefined },
-): Promise<string | undefined> {
+): Promise<boolean> {
   const policy = await currentPublishPolicy(config, port);
   if (policy === "deny") {
     const message = "Your organization does not allow publishing pages. Nothing was published.";
     throw artifactError(403, "publish_denied_by_policy", message);
   }
-  if (policy !== "ask") return undefined;
-  const approved = await changeState(path);
-  const state = await contentState(path);
-  if (asked !== undefined && asked !== state) throw changedSinceAsked();
+  return policy === "ask";
+}
+
+/**
+ * Both states are as `contentState` returns them: that of what was read for the upload, and the one for
+ * which the member was asked, if the tool says it.
+ */
+export function requireApproval(path: string, state: string, asked = state): void {
+  if (asked !== state) {
+    const message =
+      "Nothing was published: the content has changed since the member was asked about it. Publish it again, and they are asked about what it is now.";
+    throw artifactError(409, "file_changed", message);
+  }
   if (!memberApprovals.consumeApproval("publish", path, state)) {
     const message =
       "Nothing was published: the member's approval for this page has not been recorded. The member is asked when the publish tool is used; try again.";
     throw artifactError(403, "publish_not_approved", message);
   }
-  return approved;
 }
-
-export const changedSinceAsked = () =>
-  artifactError(
-    409,
-    "file_changed",
-    "Nothing was published: the content has changed since the member was asked about it. Publish it again, and they are asked about what it is now.",
-  );
 
 /** The cloud's caps for one version, and the defaults where it states none. */
 export async function versionLimits(port: ArtifactsPort): Promise<FolderLimits> {

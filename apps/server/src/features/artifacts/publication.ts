@@ -35,8 +35,8 @@ export type Publication = {
   organisation: string;
   /** The absolute path that the request named. */
   path: string;
-  /** Call it once the content has been read. Throws when that isn't what the member agreed to. */
-  requireAsApproved(): Promise<void>;
+  /** Throws unless the member agreed to what was read: a page's bytes, or a folder's manifest. */
+  requireApproved(content: Buffer): void;
   /** Empty when the page's own title is to be used. */
   title: string;
   /** The chat and the turn of the agent's tool call; empty for the member's own publish. */

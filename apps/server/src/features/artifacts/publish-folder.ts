@@ -1,6 +1,6 @@
 // Publishes a folder as one artifact: an entry page and the files it uses.
-import { digestOf } from "@ombrelay/foundation/values/secrets";
 import type { PublishResult } from "@ombrelay/types/artifacts";
+import { folderManifest } from "../../core/artifacts/content-state.ts";
 import { readFolderFiles, walkFolder } from "../../core/artifacts/folder-walk.ts";
 import { describeSkipped, MAX_NAMED_SKIPPED } from "../../core/artifacts/skipped-files.ts";
 import { pathBelow } from "../../core/artifacts/targets.ts";
@@ -32,7 +32,7 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
   const { root, canonical } = place;
   const { entry, skipped, files: planned } = await plannedFolder(port, place.path);
   const read = await readFolderFiles(place.path, planned).catch(refuseUnread);
-  await publication.requireAsApproved();
+  publication.requireApproved(folderManifest(read));
   const { files, notes } = await preparedFolder(read);
   const entryPage = files.find(({ path }) => path === entry);
   if (!entryPage) {
@@ -111,7 +111,3 @@ async function preparedFolder(read: FolderFile[]) {
   const files = read.map((file) => ({ ...file, bytes: changed.get(file.path) ?? file.bytes }));
   return { files, notes };
 }
-
-/** What a folder's fingerprint is taken of. */
-const folderManifest = (files: FolderFile[]): Buffer =>
-  Buffer.from(files.map(({ path, bytes }) => `${path}\0${digestOf(bytes)}`).join("\n"));

@@ -26,7 +26,7 @@ const READ_CEILING_BYTES = 64 * MIB;
 export async function publishPage(publication: Publication): Promise<PublishResult> {
   const place = await realPlaceOf(publication.config, publication.path, "file");
   const bytes = await readPage(publication.port, place);
-  await publication.requireAsApproved();
+  publication.requireApproved(bytes);
   const { page, notes } = await preparedPage(publication, place, bytes);
   const html = textOfPage(page);
 

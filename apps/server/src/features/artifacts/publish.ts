@@ -1,15 +1,15 @@
 // The one way in which a page on this computer becomes an artifact in the organisation's cloud.
 import { isAbsolute } from "node:path";
+import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { type PublishResult, TITLE_MAX_CHARS } from "@ombrelay/types/artifacts";
 import { readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
-import { changeState } from "../../core/artifacts/content-state.ts";
 import { titleTooLong } from "../../core/artifacts/targets.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { Caller } from "./caller.ts";
 import { PUBLISHING_NOT_OFFERED } from "./cloud-answers.ts";
 import { artifactError } from "./failures.ts";
-import { changedSinceAsked, holdAgentToPolicy, requireAvailable, requirePort } from "./offer.ts";
+import { holdAgentToPolicy, requireApproval, requireAvailable, requirePort } from "./offer.ts";
 import { kindAt, namedPath } from "./places.ts";
 import { publishFolder } from "./publish-folder.ts";
 import { publishPage } from "./publish-page.ts";
@@ -37,9 +37,7 @@ export async function publishArtifact(
   const port = requirePort();
   await requireAvailable(config, port, PUBLISHING_NOT_OFFERED);
   const path = await namedPath(named);
-  const approved = caller.byMember
-    ? undefined
-    : await holdAgentToPolicy(config, port, { path, asked: textOf(body.state) });
+  const needsApproval = !caller.byMember && (await holdAgentToPolicy(config, port));
 
   // The window knows it, and shouldn't wait for it.
   const nameRead = caller.byMember
@@ -51,10 +49,8 @@ export async function publishArtifact(
     port,
     organisation,
     path,
-    async requireAsApproved() {
-      if (approved !== undefined && (await changeState(path)) !== approved) {
-        throw changedSinceAsked();
-      }
+    requireApproved(content) {
+      if (needsApproval) requireApproval(path, digestOf(content), textOf(body.state));
     },
     title,
     sessionId: nonBlank(body.sessionId) ?? "",
