@@ -3,6 +3,7 @@
 import type { Dirent, Stats } from "node:fs";
 import { lstat, readdir, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import type { SkippedFile } from "@ombrelay/types/artifacts";
 import { isInsideFolder } from "../real-paths/real-paths.ts";
@@ -76,23 +77,18 @@ function fileEntry(path: string, found: Stats | undefined): FolderEntry {
   return found.nlink > 1 ? { path, size: 0, problem: "hard-linked" } : { path, size: found.size };
 }
 
-/** The files with their bytes, read one at a time. A refusal's message is a whole sentence. */
-export async function readFolderFiles<File extends { source: string; size: number }>(
+/** The files with their bytes. A refusal's message is a whole sentence. */
+export const readFolderFiles = <File extends { source: string; size: number }>(
   root: string,
   files: readonly File[],
-): Promise<(File & { bytes: Buffer })[]> {
-  const read = [];
-  for (const file of files) {
-    try {
-      const bytes = await readGrantedFile(join(root, file.source), { root, size: file.size });
-      read.push({ ...file, bytes });
-    } catch (error) {
-      if (!(error instanceof UnreadableFileError)) throw error;
-      throw naming(file.source, error);
-    }
-  }
-  return read;
-}
+): Promise<(File & { bytes: Buffer })[]> =>
+  mapBounded(files, async (file) => {
+    const read = readGrantedFile(join(root, file.source), { root, size: file.size });
+    const bytes = await read.catch((error: unknown) => {
+      throw error instanceof UnreadableFileError ? naming(file.source, error) : error;
+    });
+    return { ...file, bytes };
+  });
 
 /** The refusal as a whole sentence, which begins with the path. */
 const naming = (path: string, { reason, message, size }: UnreadableFileError) =>
