@@ -117,7 +117,9 @@ test("what is renamed in the app keeps its link, and what comes to its old path 
   for (const next of ["c.html", "d.html"]) {
     await write({ "a.html": PAGE });
     assert.equal((await badge("a.html"))["published"], null);
-    assert.equal(outcome(await withdraw({ path: at("a.html") })), "404 artifact_not_found");
+    const refused = await withdraw({ path: at("a.html") });
+    assert.equal(outcome(refused), "404 artifact_not_found");
+    assert.match(String(refused.body["message"]), /still online, .* knows it by: .*\bb\.html/);
     const id = await idOf("a.html");
     assert.ok(!ids.includes(id));
     assert.equal(await idOf("a.html"), id);
@@ -133,6 +135,19 @@ test("what is renamed in the app keeps its link, and what comes to its old path 
   }
 });
 
+test("every page keeps its link when its project is removed and opened again", async (t) => {
+  const { write, publish, renameInPanel, ask, config, site } = await runPublishingServer(t);
+  await write({ "a.html": PAGE, "same.html": PAGE });
+  const idOf = async (path: string) => (await publish(path)).body["id"];
+  const ids = [await idOf("a.html"), await idOf("same.html")];
+  await renameInPanel("a.html", "b.html");
+  await ask(`DELETE /workspaces/${config.workspaces[0]?.id}`, { as: "host" });
+  await ask("POST /workspaces/local", { as: "host", body: { folderPath: site } });
+  await write({ "a.html": "<p>Another" });
+  assert.ok(!ids.includes(await idOf("a.html")));
+  assert.deepEqual([await idOf("b.html"), await idOf("same.html")], ids);
+});
+
 test("an agent that puts a withdrawn page online again is told to say so", async (t) => {
   const { cloud, write, publish, withdraw, at } = await runPublishingServer(t);
   await write({ "menu.html": PAGE });
@@ -142,7 +157,9 @@ test("an agent that puts a withdrawn page online again is told to say so", async
   assert.match(String(await notesOf()), /had been withdrawn before, .* at a new link/);
   assert.equal(await notesOf(), undefined);
   cloud.artifacts.clear(); // withdrawn in the console
-  assert.match(String(await notesOf()), /had been withdrawn before/);
+  const again = String(await notesOf());
+  assert.match(again, /had been withdrawn before/);
+  assert.doesNotMatch(again, /Still online/);
   await withdraw({ path: at("menu.html") });
   assert.equal(await notesOf("window"), undefined);
 });
@@ -155,10 +172,10 @@ test("a first publish names the page that colleagues still have in place of a ne
   const notesOf = async (path: string) => String((await publish(path)).body["notes"]);
 
   const folderLink = await linkOf("docs");
-  assert.ok((await notesOf("docs/index.html")).includes(`docs is published at ${folderLink},`));
+  assert.ok((await notesOf("docs/index.html")).includes(`docs at ${folderLink}.`));
   assert.equal(await notesOf("docs/index.html"), "undefined");
   await write({ "docs/menu/today.html": PAGE });
-  assert.ok((await notesOf("docs/menu/today.html")).includes("docs is published"));
+  assert.ok((await notesOf("docs/menu/today.html")).includes(`docs at ${folderLink}.`));
 
   await write({ "site/index.html": PAGE });
   const pageLink = await linkOf("site/index.html");
@@ -178,7 +195,7 @@ test("a first publish names the page that colleagues still have in place of a ne
 
   await ask("PATCH /app/config", { as: "window", body: { ombrelay: { brivaneOrgId: "other" } } });
   cloud.artifacts.clear();
-  assert.match(await notesOf("tea.html"), /also published in another organisation/);
+  assert.match(await notesOf("tea.html"), /tea\.html at .* \(in another organisation/);
   assert.equal(await notesOf("tea.html"), "undefined");
 });
 
@@ -189,7 +206,10 @@ test("who can't withdraw or read a page from here is told where it is still publ
   await publish("holiday.html");
   const { id } = (await publish("menu.html")).body;
   await rename(at("holiday.html"), at("summer.html"));
-  assert.match(String(await refusalOf("summer.html")), /former path.* first: holiday\.html\.$/);
+  assert.match(
+    String(await refusalOf("summer.html")),
+    / still online, .* knows it by: holiday\.html\.$/,
+  );
 
   await ask("PATCH /app/config", { as: "window", body: { ombrelay: { brivaneOrgId: "other" } } });
   cloud.artifacts.clear();
@@ -217,7 +237,7 @@ test("who shares the computer with the page's publisher is told that it stays on
   const refusal = (await withdraw({ path: at("prices.html") })).body["message"];
   assert.ok(String(refusal).includes(`has published it at ${link}.`));
   const notesOf = async () => String((await publish("prices.html")).body["notes"]);
-  assert.ok((await notesOf()).includes(`published the same file at ${link},`));
+  assert.ok((await notesOf()).includes(`prices.html at ${link} (published by another member`));
   assert.equal(await notesOf(), "undefined");
 });
 
@@ -247,8 +267,8 @@ test("when a page's folder becomes a project, its former link is told and can be
   await ask("POST /workspaces/local", { as: "host", body: { folderPath: at("club") } });
   const { id: after, notes } = (await publish("club/menu.html")).body;
   assert.notEqual(after, before);
-  assert.ok(String(notes).includes(`still online at ${link}:`));
-  assert.ok(String((await publish("club")).body["notes"]).includes(`online at ${folder["link"]}:`));
+  assert.ok(String(notes).includes(`club/menu.html at ${link}`));
+  assert.ok(String((await publish("club")).body["notes"]).includes(`club at ${folder["link"]}`));
   assert.equal((await publish("club/menu.html")).body["notes"], undefined);
   for (const id of [after, before]) assert.equal((await withdraw({ path })).body["id"], id);
   assert.equal(outcome(await withdraw({ path })), "404 artifact_not_found");

@@ -9,19 +9,14 @@ const stores = new Map<string, ReturnType<typeof openTable>>();
 export const publishedTable = (config: ServerConfig) =>
   openOnce(stores, runtimeDbPath(config), openTable);
 
-const IN_FOLDER = `SELECT path, artifact_id AS id, link, version, access, fingerprint,
-  updated_at AS updatedAt, withdrawn_at AS withdrawnAt, key_path AS keyPath, member_id AS member
-  FROM published_artifacts WHERE org_id = ? AND workspace = ?`;
-
 async function openTable(path: string) {
   const { sqlite } = await openRuntimeSqliteDatabase(path);
   createPublishedArtifactsTable(sqlite);
   return {
-    listLive: sqlite.prepare(`${IN_FOLDER} AND withdrawn_at IS NULL`),
-    list: sqlite.prepare(IN_FOLDER),
-    listElsewhere: sqlite.prepare(
-      `SELECT artifact_id AS id, workspace, path, member_id AS member FROM published_artifacts
-       WHERE org_id <> ? AND withdrawn_at IS NULL`,
+    list: sqlite.prepare(
+      `SELECT org_id AS organisation, workspace, path AS relativePath, artifact_id AS id, link, version, access,
+         fingerprint, updated_at AS updatedAt, withdrawn_at AS withdrawnAt, key_path AS keyPath, member_id AS member
+       FROM published_artifacts ORDER BY updated_at DESC`,
     ),
     write: sqlite.prepare(
       `INSERT OR REPLACE INTO published_artifacts
@@ -42,6 +37,11 @@ async function openTable(path: string) {
     markWithdrawn: sqlite.prepare(
       "UPDATE published_artifacts SET withdrawn_at = ? WHERE artifact_id = ?",
     ),
-    forget: sqlite.prepare("DELETE FROM published_artifacts WHERE workspace = ?"),
+    // The cloud knows a renamed page by its former path, which only the record says. Without it, a new
+    // file at that path would replace the page once the project is opened again.
+    forget: sqlite.prepare(
+      `DELETE FROM published_artifacts
+       WHERE workspace = ? AND (withdrawn_at IS NOT NULL OR coalesce(key_path, path) = path)`,
+    ),
   };
 }

@@ -31,6 +31,18 @@ export type PublishedPlace = PublishedKey & {
 /** `fingerprint` is the SHA-256 of the source that was published, before any compiling. */
 export type PublishedRecord = PublishedVersion & { fingerprint: string };
 
+export type PublishedPage = PublishedKey &
+  PublishedRecord & {
+    /** As in `PublishedPlace`. Older versions of the app recorded none. */
+    keyPath: string | undefined;
+    updatedAt: number;
+    isLive: boolean;
+    /** Whether it was published in the organisation that is chosen now. */
+    isHere: boolean;
+    /** Colleagues may use one computer account. The cloud keeps the pages of each apart. */
+    isOthers: boolean;
+  };
+
 export type PublishedFields =
   | { published: true; link: string; version: number; artifactId: string; access?: string }
   | { published: false };
@@ -52,6 +64,41 @@ const boundOrganisation = async (config: ServerConfig) =>
 export const canonicalRelativePath = (workspace: string, file: string): string =>
   pathBelow(workspace, file).normalize("NFC");
 
+/** Everything that was published from this computer, newest first. Callers filter. */
+async function publishedPages(config: ServerConfig): Promise<PublishedPage[]> {
+  const { list } = await publishedTable(config);
+  const organisation = await boundOrganisation(config);
+  const signedIn = await signedInMember();
+  return list.all().flatMap((row) => {
+    const { version, updatedAt, member } = row;
+    const key = textFieldsOf(row, "organisation", "workspace", "relativePath");
+    const texts = textFieldsOf(row, "id", "link", "access", "fingerprint");
+    if (!key || !texts || typeof version !== "number" || typeof updatedAt !== "number") return [];
+    return {
+      ...key,
+      ...texts,
+      version,
+      updatedAt,
+      keyPath: textOf(row.keyPath),
+      isLive: row.withdrawnAt === null,
+      isHere: key.organisation === organisation,
+      isOthers: typeof member === "string" && signedIn !== null && member !== signedIn,
+    };
+  });
+}
+
+/** The pages that the member, or a colleague in the same organisation, has online. */
+export const onlinePages = async (config: ServerConfig): Promise<PublishedPage[]> => {
+  const pages = await warnOnFailure(READ_RECORDS, () => publishedPages(config));
+  return (pages ?? []).filter((page) => page.isLive && (page.isHere || !page.isOthers));
+};
+
+/** Whether the member published it, in the organisation that is chosen now. */
+export const isOwn = ({ isHere, isOthers }: PublishedPage): boolean => isHere && !isOthers;
+
+export const isInAnotherOrganisation = async (config: ServerConfig, id: string) =>
+  (await onlinePages(config)).some((page) => page.id === id && !page.isHere);
+
 /**
  * The live record of a file or folder, given by its real path, and its place, which may have an older
  * spelling (other letter case or normalisation, a link). The record is null when the signed-in member
@@ -63,71 +110,39 @@ export async function findPublished(
   file: string,
   spelled = key.relativePath,
 ): Promise<{ place: PublishedPlace; record: PublishedRecord | null }> {
-  const { listLive } = await publishedTable(config);
-  const rows = listLive.all(key.organisation, key.workspace).filter(recordOf);
-  const exact = rows.find(({ path }) => path === key.relativePath);
-  const row = exact ?? (await rowOfFile(rows, key.workspace, file));
-  if (!row) {
-    return { place: { ...key, keyPath: unusedKeyPath(spelled, rows) }, record: null };
+  const pages = (await publishedPages(config)).filter(
+    ({ isLive, organisation, workspace }) =>
+      isLive && organisation === key.organisation && workspace === key.workspace,
+  );
+  const exact = pages.find(({ relativePath }) => relativePath === key.relativePath);
+  const page = exact ?? (await pageOfFile(pages, file));
+  if (!page) {
+    return { place: { ...key, keyPath: unusedKeyPath(spelled, pages) }, record: null };
   }
-  const relativePath = String(row.path);
-  const keyPath = textOf(row.keyPath) ?? (exact ? spelled : relativePath);
-  return {
-    place: { ...key, relativePath, keyPath },
-    record: isOthers(row, await signedInMember()) ? null : recordOf(row),
-  };
+  const { relativePath, keyPath = exact ? spelled : relativePath, isOthers } = page;
+  return { place: { ...key, relativePath, keyPath }, record: isOthers ? null : recordOf(page) };
 }
 
-/** Whether the signed-in member's live pages in their other organisations include such a one. */
-export const isPublishedElsewhere = async (
-  config: ServerConfig,
-  isIt: (page: Record<"id" | "workspace" | "path", unknown>) => boolean,
-) =>
-  await warnOnFailure(READ_RECORDS, async () => {
-    const { listElsewhere } = await publishedTable(config);
-    const member = await signedInMember();
-    return listElsewhere
-      .all(await boundOrganisation(config))
-      .some(
-        (row) =>
-          !isOthers(row, member) && isIt({ id: row.id, workspace: row.workspace, path: row.path }),
-      );
-  });
-
-/** The link of the path's live page, if another member has published it on this computer. */
-export const linkOfOtherMember = (
-  config: ServerConfig,
-  { workspace, relativePath }: Omit<PublishedKey, "organisation">,
-) =>
-  warnOnFailure(READ_RECORDS, async () => {
-    const { listLive } = await publishedTable(config);
-    const member = await signedInMember();
-    const rows = listLive.all(await boundOrganisation(config), workspace);
-    return recordOf(rows.find((row) => row.path === relativePath && isOthers(row, member)))?.link;
-  });
-
-async function rowOfFile(rows: Row[], workspace: string, file: string) {
-  for (const row of rows) {
-    if ((await realPathBelow(workspace, String(row.path))) === file) return row;
-  }
+async function pageOfFile(pages: PublishedPage[], file: string) {
+  for (const page of pages) if ((await realPathOf(page)) === file) return page;
   return undefined;
 }
 
 /** A renamed page keeps its key, so a new file at its old path needs one that no path has. */
-function unusedKeyPath(path: string, rows: Row[]): string {
-  const used = new Set(rows.map(({ keyPath }) => keyPath));
+function unusedKeyPath(path: string, pages: PublishedPage[]): string {
+  const used = new Set(pages.map(({ keyPath }) => keyPath));
   let unused = path;
   for (let next = 2; used.has(unused); next += 1) unused = `${path}//${next}`;
   return unused;
 }
 
+/** The path under which a page was published before any rename in the app. */
+export const firstPath = ({ keyPath, relativePath }: PublishedPage): string =>
+  keyPath?.replace(/\/\/\d+$/, "").normalize("NFC") ?? relativePath;
+
 /** Null when nobody is signed in, or when that can't be read. */
 const signedInMember = () =>
   Promise.try(() => getArtifactsPort()?.memberId?.() ?? null).catch(() => null);
-
-/** Colleagues may use one computer account. The cloud keeps the pages of each apart. */
-const isOthers = ({ member }: Row, signedIn: string | null) =>
-  typeof member === "string" && signedIn !== null && member !== signedIn;
 
 /** Returns whether the record could be written. */
 export const rememberPublished = async (
@@ -174,22 +189,20 @@ export const forgetPublishedWorkspace = (config: ServerConfig, folders: readonly
 
 export const READ_RECORDS = "read the records of published artifacts";
 
-/** By canonical path: what became of each file of a workspace, and when it was last published. */
+/** By canonical path: what became of each file of a workspace. */
 export async function publishedFieldsByPath(config: ServerConfig, workspace: string) {
-  const rows = await warnOnFailure(READ_RECORDS, async () =>
-    (await publishedTable(config)).list.all(await boundOrganisation(config), workspace),
-  );
+  const pages = await warnOnFailure(READ_RECORDS, () => publishedPages(config));
   const byPath = new Map<string, { fields: PublishedFields; at: number }>();
-  const member = await signedInMember();
-  for (const row of rows ?? []) {
-    const fields = publishedFieldsOf(row);
-    if (isOthers(row, member) || !fields || typeof row.updatedAt !== "number") continue;
-    const real = await realPathBelow(workspace, String(row.path));
+  for (const page of pages ?? []) {
+    if (page.workspace !== workspace || !isOwn(page)) continue;
+    const real = await realPathOf(page);
     const isInside = real !== undefined && isInsideFolder(workspace, real);
     const path = isInside
       ? canonicalRelativePath(workspace, real)
-      : String(row.path).normalize("NFC");
-    if (fields.published || !byPath.has(path)) byPath.set(path, { fields, at: row.updatedAt });
+      : page.relativePath.normalize("NFC");
+    if (page.isLive || !byPath.has(path)) {
+      byPath.set(path, { fields: publishedFieldsOf(page), at: page.updatedAt });
+    }
   }
   return byPath;
 }
@@ -204,20 +217,18 @@ export async function warnOnFailure<Result>(what: string, work: () => Promise<Re
   }
 }
 
-type Row = Record<string, unknown>;
-
-function recordOf(row: Row | undefined): PublishedRecord | null {
-  const texts = textFieldsOf(row, "id", "link", "access", "fingerprint");
-  return texts && typeof row?.version === "number" ? { ...texts, version: row.version } : null;
-}
+const recordOf = ({ id, link, version, access, fingerprint }: PublishedPage): PublishedRecord => ({
+  id,
+  link,
+  version,
+  access,
+  fingerprint,
+});
 
 const KNOWN_ACCESS = ["owner", "organization", "members"];
 
-function publishedFieldsOf(row: Row): PublishedFields | undefined {
-  if (row.withdrawnAt !== null) return { published: false };
-  const record = recordOf(row);
-  if (!record) return undefined;
-  const { id, link, version, access } = record;
+function publishedFieldsOf({ isLive, id, link, version, access }: PublishedPage): PublishedFields {
+  if (!isLive) return { published: false };
   const known = KNOWN_ACCESS.includes(access) && { access };
   return { published: true, link, version, artifactId: id, ...known };
 }
@@ -226,5 +237,5 @@ function publishedFieldsOf(row: Row): PublishedFields | undefined {
 const realEntryPath = async (path: string) =>
   join(await eventualRealPath(dirname(path)), basename(path));
 
-const realPathBelow = (workspace: string, relativePath: string) =>
+const realPathOf = ({ workspace, relativePath }: PublishedPage) =>
   realpath(join(workspace, relativePath)).catch(() => undefined);

@@ -12,9 +12,11 @@ import { isInsideFolder } from "../../core/real-paths/real-paths.ts";
 import {
   canonicalRelativePath,
   findPublished,
-  isPublishedElsewhere,
-  linkOfOtherMember,
+  firstPath,
+  isInAnotherOrganisation,
+  isOwn,
   markPublishedArtifactWithdrawn,
+  onlinePages,
   publishedFileKey,
   READ_RECORDS,
   warnOnFailure,
@@ -26,7 +28,7 @@ import { artifactError } from "./failures.ts";
 import { requireAvailable, requirePort } from "./offer.ts";
 import { artifactPathKey, folderPathKey } from "./path-keys.ts";
 import { grantedRootsAround, kindAt, namedPath, targetOf } from "./places.ts";
-import { pagesLeftBehind } from "./still-online.ts";
+import { withoutFiles } from "./still-online.ts";
 
 const NOT_OFFERED =
   "Withdrawing isn't available on this organization's server right now; nothing was withdrawn.";
@@ -60,8 +62,7 @@ export async function withdrawArtifact(
 
 async function refusalOf(config: ServerConfig, id: string, answer: CloudAnswer) {
   const refusal = withdrawFailure(answer);
-  const isUnknown = refusal.code === "artifact_not_found";
-  if (isUnknown && (await isPublishedElsewhere(config, (page) => page.id === id))) {
+  if (refusal.code === "artifact_not_found" && (await isInAnotherOrganisation(config, id))) {
     refusal.message += ` ${IN_ANOTHER_ORGANISATION}`;
   }
   return refusal;
@@ -86,10 +87,7 @@ async function idPublishedFrom(config: ServerConfig, port: ArtifactsPort, target
       if (ids[0]) return ids[0];
     }
   }
-  const message = `${target.relative || "."} is not published, so there is nothing to withdraw.`;
-  const root = await realPathOrSame(target.root);
-  const hint = await whereElse(config, root, target.relative.normalize("NFC"));
-  throw artifactError(404, "artifact_not_found", [message, ...hint].join(" "));
+  throw artifactError(404, "artifact_not_found", await notPublished(config, target));
 }
 
 /** Where the path belonged if it was published before its folder became a project inside another. */
@@ -102,24 +100,26 @@ async function placesAbove(
 }
 
 /** Keeps the member from believing that a page is gone which others can still open. */
-async function whereElse(config: ServerConfig, root: string, asked: string): Promise<string[]> {
-  const isElsewhere = await isPublishedElsewhere(
-    config,
-    ({ workspace, path }) => workspace === root && path === asked,
-  );
-  if (isElsewhere) return [IN_ANOTHER_ORGANISATION];
-  const others = await linkOfOtherMember(config, { workspace: root, relativePath: asked });
-  if (others) {
-    return [
-      `Another member who uses this computer has published it at ${others}. Only they, or an administrator, can withdraw it.`,
-    ];
+async function notPublished(config: ServerConfig, { root: namedRoot, relative }: PublishTarget) {
+  const root = await realPathOrSame(namedRoot);
+  const asked = relative.normalize("NFC");
+  const name = relative || ".";
+  const message = `${name} is not published, so there is nothing to withdraw.`;
+  const online = (await onlinePages(config)).filter(({ workspace }) => workspace === root);
+  const own = online.filter(isOwn);
+  const page = online.find((one) => one.relativePath === asked && !own.includes(one));
+  if (page?.isOthers) {
+    return `${message} Another member who uses this computer has published it at ${page.link}. Only they, or an administrator, can withdraw it.`;
   }
-  const left = (await pagesLeftBehind(config, root)).map(({ path }) => path);
-  const named = left.filter((path) => path !== asked).slice(0, 5);
-  if (named.length === 0) return [];
-  return [
-    `If it was renamed after it was published, its page is still online under its former path. Published files that are no longer there, newest first: ${named.join(", ")}.`,
-  ];
+  if (page) return `${message} ${IN_ANOTHER_ORGANISATION}`;
+
+  const renamed = own.filter((one) => firstPath(one) !== one.relativePath);
+  const fromHere = renamed.filter((one) => firstPath(one) === asked);
+  const likely = fromHere.length > 0 ? fromHere : [...renamed, ...(await withoutFiles(own))];
+  const paths = new Set(likely.map(({ relativePath }) => relativePath));
+  paths.delete(asked);
+  if (paths.size === 0) return message;
+  return `${name} is not published under that path. If it was renamed, its page is still online, and is withdrawn by the path that the app knows it by: ${[...paths].slice(0, 5).join(", ")}.`;
 }
 
 /** Every key that the path may have been published under, the likeliest first. It needn't exist. */

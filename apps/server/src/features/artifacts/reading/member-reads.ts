@@ -8,7 +8,7 @@ import {
   onArtifactsPortChange,
 } from "../../../core/desktop-slots/artifacts-port.ts";
 import { ApiError } from "../../../core/http/errors.ts";
-import { isPublishedElsewhere } from "../../../core/state/published-artifacts.ts";
+import { isInAnotherOrganisation } from "../../../core/state/published-artifacts.ts";
 import { READ_WORDS } from "../cloud-answers.ts";
 import { artifactError } from "../failures.ts";
 import { requireAvailable } from "../offer.ts";
@@ -44,7 +44,7 @@ export async function readAsMember(config: ServerConfig, linkOrId: string): Prom
   } catch (error) {
     if (!(error instanceof ApiError) || error.code !== "artifact_not_found") throw error;
     const id = artifactIdOf(linkOrId, await read.consoleOrigin());
-    if (await isPublishedElsewhere(config, (page) => page.id === id)) {
+    if (id && (await isInAnotherOrganisation(config, id))) {
       error.message += ` ${IN_ANOTHER_ORGANISATION}`;
     }
     throw error;
