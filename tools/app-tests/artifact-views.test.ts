@@ -101,6 +101,24 @@ test("the agent prints a report from its own folder, and nothing else gets in", 
   assert.equal(existsSync(join(app.project, "gone.pdf")), false);
 });
 
+test("the agent hears which pages of a PDF came out empty, as where a script fades them in", async () => {
+  const slides = [
+    "<h1>Harvest</h1>",
+    '<h1 class="fade">Apples</h1>',
+    '<h1 class="rise">Pears</h1>',
+    '<img src="logo.svg">',
+    '<div style="background: navy"><h1 class="fade">Plums</h1></div>',
+  ];
+  await lay({
+    "deck/logo.svg": '<svg xmlns="http://www.w3.org/2000/svg"><text y="20">Logo</text></svg>',
+    "deck/deck.html": `<style>
+      section { break-after: page } .fade { opacity: 0; transition: opacity 1s }
+      @keyframes rise { from { opacity: 0 } } .rise { animation: rise 1s 60s both }
+    </style>${slides.map((slide) => `<section>${slide}</section>`).join("")}`,
+  });
+  assert.match(await app.ask('call pdf with {"html": "deck/deck.html"}'), / on page 2, 3, 5\. /);
+});
+
 test("a preview draws with the library, and finds neither the bridge nor the app's origin", async () => {
   await lay({
     "diagram.html": `<!doctype html><pre class="mermaid">graph LR; Seed --> Tree</pre>

@@ -19,6 +19,7 @@ import type { PresentContext } from "../present/feature.ts";
 import { createGuards, guardedPath } from "../present/guards.ts";
 import { createKeptCopies } from "../present/kept-copies.ts";
 import { type OwnFile, ownPath } from "../present/own-file.ts";
+import { emptyPagesIn } from "./empty-pages.ts";
 
 const DESCRIPTION = `Prints an HTML file to a PDF, on A4 unless its CSS sets "@page { size }". Write the document as HTML first, in a small folder of its own with its images and style sheets.
 Scripts don't run, so draw charts as SVG. Only files in the page's folder and data: addresses load; nothing comes from the network.
@@ -29,6 +30,9 @@ For fonts that print alike everywhere, add <link rel="stylesheet" href="/_fonts/
 const SCRIPT_TAG = /<script\b(?![^>]*\bjson\b)/i;
 const SCRIPTS_LEFT_OUT =
   "The page's scripts did not run, so charts, tables and words that they make are missing from it. If there are any, put them into a copy of the page as SVG and HTML, and print that.";
+
+const FADED =
+  "If its text is missing, a script or an animation would have faded it in: print a copy of the page whose CSS shows it at once, as with `* { opacity: 1 !important; animation: none !important }`.";
 
 const PDF_SIGNATURE = "%PDF-";
 
@@ -109,11 +113,16 @@ export function createPdfTool(context: PresentContext): PluginTool {
 
     call.metadata({ path: out, digest: hash("sha256", bytes) });
     const refused = outcome.refused.map(({ url, why }) => `- ${url}: ${why}`);
-    const leftOut = refused.length > 0 ? ["These addresses were left out of it:", ...refused] : [];
     const hasScripts = SCRIPT_TAG.test(await readFile(page.path, "utf8").catch(() => ""));
-    return [`Made the PDF ${out}.`, ...(hasScripts ? [SCRIPTS_LEFT_OUT] : []), ...leftOut].join(
-      "\n",
-    );
+    const empty = emptyPagesIn(bytes);
+    return [
+      `Made the PDF ${out}.`,
+      ...(empty.length > 0
+        ? [`Nothing, or only plain shapes, is on page ${empty.join(", ")}. ${FADED}`]
+        : []),
+      ...(hasScripts ? [SCRIPTS_LEFT_OUT] : []),
+      ...(refused.length > 0 ? ["These addresses were left out of it:", ...refused] : []),
+    ].join("\n");
   }
 
   return {
