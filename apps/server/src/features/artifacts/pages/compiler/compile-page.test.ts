@@ -48,7 +48,10 @@ for (const [code, expected] of [
   [`import ${JSON.stringify(import.meta.filename)}`, "cannot be imported here"],
   ['require("yaml")', "cannot be imported here"],
   ['import "d3-array/../yaml"', "cannot be imported here"],
-  ['import "@/components/ui/calendar"', "cannot be imported here"],
+  [
+    'import "@/components/ui/calendar"',
+    "cannot be imported here. brivane-ui has only accordion, alert, avatar,",
+  ],
   ['import "lodash/../yaml/package.json"', "is outside the lodash package"],
   ['import { Nope } from "lucide-react"; export default Nope', 'for import "Nope"'],
   [

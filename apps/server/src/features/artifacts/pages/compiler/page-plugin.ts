@@ -49,6 +49,7 @@ globalThis.ReactDOM = { render, ...ReactDOM, ...client };`;
 /** Returns a function that makes the plugin for one page. */
 export function createPagePlugins(packages: Packages) {
   const kit = new Map(Object.entries(readKit()));
+  const kitParts = [...kit.keys()].flatMap((path) => path.split(KIT_COMPONENT_PREFIX)[1] ?? []);
   const kitText = [...kit.values()].join("\n");
   const resolveDir = toBundlerPath(packages.serverFolder);
   /** By folder and import path. The installed packages don't change while the app runs. */
@@ -66,9 +67,10 @@ export function createPagePlugins(packages: Packages) {
       return resolveOnDisk(path, fromBundlerPath(importerDir));
     }
     if (isPartOfD3(path)) return resolveOnDisk(path, packages.folderOf(D3));
-    throw new Error(
-      `"${path}" cannot be imported here. A page may import only ${ALLOWED_ROOTS.join(", ")} and ${KIT_NAME} (${KIT_COMPONENT_PREFIX}...).`,
-    );
+    const choice = path.startsWith(KIT_COMPONENT_PREFIX)
+      ? `${KIT_NAME} has only ${kitParts.join(", ")}.`
+      : `A page may import only ${ALLOWED_ROOTS.join(", ")} and ${KIT_NAME} (${KIT_COMPONENT_PREFIX}...).`;
+    throw new Error(`"${path}" cannot be imported here. ${choice}`);
   }
 
   function resolveOnDisk(asked: string, from: string): OnResolveResult {

@@ -10,7 +10,9 @@ export const valuesOf = ({ attributes }: PageTag, ...names: string[]): string[] 
 export const addressesOf = (tag: PageTag): string[] =>
   tag.name === "base" ? [] : valuesOf(tag, "src", "href", "poster", "data");
 
-export const isFileBeside = (address: string) => !/^(?:[a-z][a-z0-9+.-]*:|[#?/])/i.test(address);
+/** A folder such as "../" is no file. */
+export const isFileBeside = (address: string) =>
+  !/^(?:[a-z][a-z0-9+.-]*:|[#?/]|[./]+$)/i.test(address);
 
 /**
  * A file where code loads one, or gives a picture its address. A file's name alone may as well be a row

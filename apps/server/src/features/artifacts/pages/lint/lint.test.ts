@@ -22,7 +22,9 @@ for (const [page, ...expected] of [
     /\(a.png, .\/b.js\)/,
   ],
   [script('const rows = [{ name: "a.jpg", path: "./b" }]; savePng("c.png");')],
-  ['<a href="#top"><a href="//example.test"><a href="mailto:a"><script src="/a/lib/v2/d3.js">'],
+  [
+    '<a href="#top"><a href="../"><a href="//example.test"><a href="mailto:a"><script src="/a/lib/v2/d3.js">',
+  ],
   ['<script src="/a/sdk/claude-v1.js"></script>'],
   ['<base href="/">', /from the root/],
   ['<iframe src="/x" src="https://example.test">', /from the root/, /frames its own files/],

@@ -14,6 +14,11 @@ for (const [path, text, missing] of [
   ["index.html", '<p style="background: url(lamp.png)">', "lamp.png"],
   ["css/main.css", "p { background: url(pictures/lamp.png) }", "pictures/lamp.png"],
   [
+    "index.html",
+    '<link rel="icon" href="favicon.ico"><style>@font-face { src: url(a.woff), url(a.ttf) }</style><img src="lamp.png"><link rel="stylesheet" href="site.css">',
+    "site.css, lamp.png, favicon.ico, …",
+  ],
+  [
     "de/index.html",
     `<img src="../pictures/K%C3%BChler Blick.png"><img src="${"../pictures/Kühler Blick.png".normalize("NFD")}"><img src="../a&amp;b.png">`,
   ],

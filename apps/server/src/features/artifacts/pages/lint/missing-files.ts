@@ -21,7 +21,14 @@ export function missingFilesNote(
     }),
   );
   if (missing.length === 0) return undefined;
+  missing.sort((a, b) => harmOf(b) - harmOf(a));
   return `The page refers to files that aren't published with it (${listedFiles(missing)}), so nobody else sees them: put each into the folder, in a type that can be published, and write its name with the same capitals.`;
+}
+
+/** The note names only a few: first what breaks the page, and last what the browser has a fallback for. */
+function harmOf(address: string): number {
+  if (/\.(?:css|m?js)\b/i.test(address)) return 2;
+  return /\.(?:ico|eot|otf|ttf|woff2?)\b/i.test(address) ? 0 : 1;
 }
 
 function addressesIn(kind: string, text: string): string[] {
