@@ -39,6 +39,33 @@ test("every component of the kit works by keyboard, beside an icon and a chart",
   assert.deepEqual(problems, []);
 });
 
+test("in a narrow place no part of the kit hides or covers anything", async () => {
+  const text = `import { House } from "lucide-react";
+    import { Bar, BarChart } from "recharts";
+    import { Button } from "@/components/ui/button";
+    import { Card, CardAction, CardContent, CardHeader, CardTitle } from "@/components/ui/card";
+    export default () => <main style={{ width: 240 }}>
+      <Button className="w-20"><House />Add a participant</Button>
+      <Card><CardContent><p>Without a header</p></CardContent></Card>
+      <Card>
+        <CardHeader><CardTitle>Everything for the harvest festival</CardTitle><CardAction>Edit</CardAction></CardHeader>
+        <CardContent><BarChart width={400} height={90} data={[{ kg: 2 }]}><Bar dataKey="kg" /></BarChart></CardContent>
+      </Card>
+    </main>;`;
+  const { frame, run } = await visit(await publish({ kind: "jsx", text }));
+  await frame.locator(".recharts-bar-rectangle").waitFor();
+  const shown = await run(`
+    const box = (selector) => document.querySelector(selector).getBoundingClientRect();
+    const [button, icon, words] = ["button", "button svg", "p"].map(box);
+    return {
+      icon: icon.width === 16 && icon.left >= button.left,
+      words: words.top - document.querySelector("p").closest(".rounded-xl").getBoundingClientRect().top > 16,
+      title: box("h3").right <= box(".card-action").left,
+      chart: document.documentElement.scrollWidth <= innerWidth && !document.elementFromPoint(300, box(".recharts-wrapper").top + 50).closest(".recharts-wrapper"),
+    };`);
+  assert.deepEqual(shown, { icon: true, words: true, title: true, chart: true });
+});
+
 test("pages find React's globals, and marked scripts run in one scope", async () => {
   const greeting = 'const Hello = () => <p>{React.useState("Hello")[0]}</p>;';
   const drawnBy = (code: string) =>

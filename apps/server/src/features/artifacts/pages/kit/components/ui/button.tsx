@@ -6,7 +6,7 @@ import { CONTROL, cn } from "@/lib/utils";
 export const buttonVariants = cva(
   [
     CONTROL,
-    "inline-flex cursor-pointer items-center justify-center gap-2 whitespace-nowrap rounded-md text-sm font-medium transition-colors [:where(&>svg)]:size-4",
+    "inline-flex cursor-pointer items-center justify-center-safe gap-2 whitespace-nowrap rounded-md text-sm font-medium transition-colors [:where(&>svg)]:size-4 [&>svg]:shrink-0",
   ],
   {
     variants: {

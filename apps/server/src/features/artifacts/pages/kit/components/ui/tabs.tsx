@@ -9,7 +9,7 @@ export const TabsList = styled(
 export const TabsTrigger = styled(
   Primitive.Trigger,
   CONTROL,
-  "inline-flex items-center justify-center gap-2 whitespace-nowrap rounded-md px-3 py-1 text-sm font-medium text-muted-foreground",
+  "inline-flex items-center justify-center-safe gap-2 whitespace-nowrap rounded-md px-3 py-1 text-sm font-medium text-muted-foreground [&>svg]:shrink-0",
   "data-[state=active]:bg-background data-[state=active]:text-foreground data-[state=active]:shadow-xs",
 );
 export const TabsContent = styled(Primitive.Content, CONTROL, "mt-3 rounded-sm");
