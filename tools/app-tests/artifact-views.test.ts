@@ -113,7 +113,7 @@ test("the agent hears which pages of a PDF came out empty, as where a script fad
     "deck/logo.svg": '<svg xmlns="http://www.w3.org/2000/svg"><text y="20">Logo</text></svg>',
     "deck/deck.html": `<style>
       section { break-after: page } .fade { opacity: 0; transition: opacity 1s }
-      @keyframes rise { from { opacity: 0 } } .rise { animation: rise 1s 60s both }
+      @keyframes rise { from { opacity: 0 } } .rise { animation: rise 60s both }
     </style>${slides.map((slide) => `<section>${slide}</section>`).join("")}`,
   });
   assert.match(await app.ask('call pdf with {"html": "deck/deck.html"}'), / on page 2, 3, 5\. /);

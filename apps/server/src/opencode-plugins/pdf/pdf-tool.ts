@@ -118,7 +118,7 @@ export function createPdfTool(context: PresentContext): PluginTool {
     return [
       `Made the PDF ${out}.`,
       ...(empty.length > 0
-        ? [`Nothing, or only plain shapes, is on page ${empty.join(", ")}. ${FADED}`]
+        ? [`Nothing, or only plain or faint shapes, is on page ${empty.join(", ")}. ${FADED}`]
         : []),
       ...(hasScripts ? [SCRIPTS_LEFT_OUT] : []),
       ...(refused.length > 0 ? ["These addresses were left out of it:", ...refused] : []),
