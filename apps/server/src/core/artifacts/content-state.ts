@@ -7,8 +7,8 @@ import { sortOut } from "./folder-files.ts";
 import { readFolderFiles, walkFolder } from "./folder-walk.ts";
 import { readGrantedFile } from "./granted-file.ts";
 
-/** More than a publish takes. */
-const MOST_BYTES = 64 * MIB;
+/** Keeps a stray large folder out of memory. A version usually holds a tenth of this at most. */
+const MOST_BYTES = 256 * MIB;
 
 type ReadFile = { path: string; bytes: Uint8Array };
 
