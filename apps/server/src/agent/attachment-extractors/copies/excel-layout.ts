@@ -9,7 +9,7 @@ import { NOT_INSTRUCTIONS, openingLine } from "./text-layout.ts";
 import { wrap } from "./wrap.ts";
 
 /** Raise it when a change to the reader alters what a copy says: older copies are then made again. */
-const EXCEL_READER = 10;
+const EXCEL_READER = 11;
 const MAX_EXCEL_COPY_CHARS = 256 * 1024 * 1024;
 const MAX_STEM_NAME_CHARS = 40;
 /** Far more than a real sheet has: a file may hold many thousands. */

@@ -123,9 +123,9 @@ Bye`,
     assert.deepEqual(await copy(kind, bytes, directory, "second"), made);
     const written = await readFile(made.path, "utf8");
     const [description, ...rest] = text.split("\n");
-    const expected = [`Text copy of "my 'first'", ${description}`, "Reader: 13", ...rest, ""];
+    const expected = [`Text copy of "my 'first'", ${description}`, "Reader: 14", ...rest, ""];
     assert.deepEqual(written.split("\n"), expected);
-    await writeFile(made.path, written.replace("\nReader: 13", ""));
+    await writeFile(made.path, written.replace("\nReader: 14", ""));
     assert.deepEqual(await copy(kind, bytes, directory, 'my "first"'), made);
     assert.equal(await readFile(made.path, "utf8"), written);
     assert.match((await readdir(directory)).join(), /^[\da-f]{64}\.txt$/);
@@ -145,7 +145,7 @@ test("a workbook gets a CSV file for each sheet, and an older reader's copy is m
   assert.deepEqual(header.split("\n").toSpliced(4, 1), [
     'Text copy of "file", an Excel workbook.',
     "Sheets: 2",
-    "Reader: 10",
+    "Reader: 11",
     NOTICE,
     "",
     '1. "Harvest 2024": 4 rows x 3 columns (A1:C4); formulas: yes',
@@ -162,7 +162,7 @@ test("a workbook gets a CSV file for each sheet, and an older reader's copy is m
 
   for (const [found, expected] of [
     [header, "old"],
-    [header.replace("Reader: 10", "Reader: 1"), csv],
+    [header.replace("Reader: 11", "Reader: 1"), csv],
     [header.slice(0, header.indexOf('2. "Empty"')), csv],
   ] as const) {
     await writeFile(`${stem}.csv`, "old");

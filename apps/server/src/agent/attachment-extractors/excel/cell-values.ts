@@ -13,8 +13,9 @@ import { replaceEach } from "../replace-each.ts";
 import type { CellFormat } from "./cell-styles.ts";
 import { dateOfSerial } from "./serial-dates.ts";
 
-/** Excel shows no more, but stores 19.99 as "19.989999999999998". */
+/** Excel shows no more, but stores 19.99 as "19.989999999999998". An id from another program is whole. */
 const SHOWN_DIGITS = 15;
+const FRACTION = /[.e]/i;
 
 /** What all the sheets of a workbook look their values up in. */
 export type WorkbookTables = {
@@ -83,7 +84,8 @@ export function shownNumber(
   const number = Number(raw);
   if (raw === "" || !Number.isFinite(number)) return raw;
   if (!format || format.shows === "number") {
-    return raw.length > SHOWN_DIGITS ? String(Number(number.toPrecision(SHOWN_DIGITS))) : raw;
+    const isLongFraction = raw.length > SHOWN_DIGITS && FRACTION.test(raw);
+    return isLongFraction ? String(Number(number.toPrecision(SHOWN_DIGITS))) : raw;
   }
   return dateOfSerial(number, date1904, format) ?? raw;
 }
