@@ -45,6 +45,11 @@ for (const [what, content, body] of [
   ["the plain one of two forms", alternative("A: b\n\nplain", HTML), "plain"],
   ["HTML after a blank plain part", alternative("A: b\n\n ", HTML), "rich"],
   [
+    "HTML that says much more than the plain part",
+    alternative("\nTo view this, use HTML.", HTML.replace("rich", "The rent rises. ".repeat(9))),
+    "The rent rises. ".repeat(9).trim(),
+  ],
+  [
     "an invitation without a plain part",
     alternative(HTML, "Content-Type: text/calendar\n\nBEGIN:VEVENT"),
     "rich\n\nBEGIN:VEVENT",

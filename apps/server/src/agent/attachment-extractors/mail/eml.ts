@@ -8,6 +8,7 @@ import { addresses, decodeText, headerText, parameter, unescapeBytes } from "./m
 
 const MAX_PARTS = 200;
 const MAX_DEPTH = 6;
+const PLAIN = "text/plain";
 const HTML = "text/html";
 
 type Part = {
@@ -35,8 +36,7 @@ export function readEmlMessage(
   }
   const content: Content = { partsMet: 1, texts: [], attachments: [] };
   collect(message, 0, content);
-  const shown = content.texts.map(({ type, text }) => (type === HTML ? htmlText(text) : text));
-  const body = tidy(shown.join("\n\n"));
+  const body = tidy(content.texts.map(({ text }) => text).join("\n\n"));
   return {
     subject: headerText(message.header("subject")),
     from: addresses(message.header("from")).join(", ") || undefined,
@@ -64,7 +64,7 @@ function splitPart(raw: string): Part {
 
 function collect(part: Part, depth: number, content: Content): void {
   const contentType = part.header("content-type");
-  const type = contentType?.split(";", 1)[0]?.trim().toLowerCase() || "text/plain";
+  const type = contentType?.split(";", 1)[0]?.trim().toLowerCase() || PLAIN;
   const boundary = type.startsWith("multipart/") ? parameter(contentType, "boundary") : undefined;
   if (boundary) {
     const before = content.texts.length;
@@ -74,7 +74,7 @@ function collect(part: Part, depth: number, content: Content): void {
       if (depth < MAX_DEPTH) collect(splitPart(piece), depth + 1, content);
     }
     if (type === "multipart/alternative") {
-      content.texts.push(...onlyPlain(content.texts.splice(before)));
+      content.texts.push(...oneForm(content.texts.splice(before)));
     }
     return;
   }
@@ -86,16 +86,18 @@ function collect(part: Part, depth: number, content: Content): void {
     return;
   }
   const text = decodeText(bodyBytes(part), parameter(contentType, "charset"));
-  content.texts.push({ type, text });
+  content.texts.push({ type, text: tidy(type === HTML ? htmlText(text) : text) });
 }
 
 /**
- * Of the forms in which a mail says the same. Some mailers leave the plain one blank, or send an invitation
- * without one: its calendar entry says less than the mail.
+ * Of the forms in which a mail says the same, the plain one. Some mailers leave it blank, or only say there
+ * that the mail is in HTML, which then says much more.
  */
-function onlyPlain(texts: Text[]): Text[] {
-  const hasPlain = texts.some(({ type, text }) => type === "text/plain" && tidy(text));
-  return hasPlain ? texts.filter(({ type }) => type !== HTML) : texts;
+function oneForm(texts: Text[]): Text[] {
+  const lengthOf = (form: string) =>
+    texts.reduce((sum, { type, text }) => sum + (type === form ? text.length : 0), 0);
+  const left = lengthOf(HTML) > 2 * lengthOf(PLAIN) ? PLAIN : HTML;
+  return texts.filter(({ type }) => type !== left);
 }
 
 /** A delimiter is a whole line: an inner part's boundary may begin with the outer one. */
