@@ -18,7 +18,7 @@ test("no shipped files import each other in a cycle", () => {
   assert.deepEqual(findCycles(imports.filter(({ file }) => !file.startsWith("stand-ins/"))), []);
 });
 
-test("engine plugins reach nothing but the runtime's own modules, two packages and files of this repository", () => {
+test("engine plugins reach nothing but the runtime's own modules, zod and files of this repository", () => {
   const byFile = Map.groupBy(imports, ({ file }) => file);
   const reached = new Set([...byFile.keys()].filter((file) => file.includes("/opencode-plugins/")));
   const foreign: string[] = [];
@@ -27,7 +27,7 @@ test("engine plugins reach nothing but the runtime's own modules, two packages a
       if (one.typeOnly) continue;
       const target = fileOf(one);
       if (target) reached.add(target);
-      else if (!/^node:|^(?:zod|chardet)$/.test(one.specifier))
+      else if (!/^node:|^zod$/.test(one.specifier))
         foreign.push(`${file} imports ${one.specifier}`);
     }
   }

@@ -14,7 +14,6 @@ test("text is decoded, and offered for editing only when a save would keep its c
     "excel.csv": Buffer.from([0x80, 0xe5]),
     "wide.txt": Buffer.from("\ufeffå", "utf16le"),
     "big-endian.txt": Buffer.from("\ufeffå", "utf16le").swap16(),
-    "japan.csv": Buffer.from("8365835883672c31", "hex"),
     "broken.md": Buffer.concat([Buffer.from("åäö"), Buffer.from([0xe5])]),
     "empty.txt": "",
   });
@@ -23,7 +22,6 @@ test("text is decoded, and offered for editing only when a save would keep its c
     ["excel.csv", "€å", false],
     ["wide.txt", "å", false],
     ["big-endian.txt", "å", false],
-    ["japan.csv", "テスト,1", false],
     ["broken.md", "åäö\ufffd", false],
     ["empty.txt", "", true],
   ] as const) {

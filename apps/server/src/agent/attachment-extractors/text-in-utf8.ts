@@ -1,5 +1,4 @@
 import { isUtf8 } from "node:buffer";
-import { analyse } from "chardet";
 import { looksLikeText } from "./zip-listing.ts";
 
 /**
@@ -10,14 +9,19 @@ export function textInUtf8(bytes: Buffer): Buffer | undefined {
   const encoding = otherEncodingOf(bytes);
   if (!encoding) return undefined;
   try {
-    // Any file may begin like UTF-16. A text in another encoding may have a broken letter.
-    const fatal = encoding.startsWith("utf-16");
-    const text = Buffer.from(decodeIn(encoding, bytes, { fatal }));
+    // Any file may begin like UTF-16.
+    const text = Buffer.from(decodeIn(encoding, bytes, { fatal: true }));
     return looksLikeText(text) ? text : undefined;
   } catch {
     return undefined;
   }
 }
+
+/**
+ * What the member wrote, in whatever encoding. Taken for UTF-8, its letters would be lost with the next
+ * save, which writes UTF-8.
+ */
+export const ownText = (bytes: Buffer): string => (textInUtf8(bytes) ?? bytes).toString();
 
 const SAMPLE_BYTES = 256 * 1024;
 
@@ -25,7 +29,7 @@ const SAMPLE_BYTES = 256 * 1024;
 export function otherEncodingOf(bytes: Buffer): string | undefined {
   const marked = { fffe: "utf-16le", feff: "utf-16be" }[bytes.toString("hex", 0, 2)];
   if (marked || isUtf8(bytes) || !looksLikeText(bytes)) return marked;
-  // A large file would take seconds as a whole, and its first letters outside ASCII tell enough.
+  // A large file's first letters outside ASCII tell enough.
   const first = bytes.toString("latin1").search(/[\x80-\xff]/);
   const sample = bytes.subarray(Math.max(0, first - 1), first + SAMPLE_BYTES);
   // UTF-8 with a broken character in it still has whole ones.
@@ -33,10 +37,7 @@ export function otherEncodingOf(bytes: Buffer): string | undefined {
   const whole = text.replaceAll("\ufffd", "");
   const brokenOnes = text.length - whole.length;
   if (brokenOnes <= Buffer.byteLength(whole) - whole.length) return undefined;
-  if (isShiftJis(bytes)) return "shift_jis";
-  const european = europeanEncodingOf(sample.toString("latin1"));
-  const foreign = foreignEncodingOf(sample);
-  return foreign && (foreign.isCertain || !SURE.includes(european)) ? foreign.name : european;
+  return encodingByLetters(sample.toString("latin1"));
 }
 
 /** `encoding` is one that `otherEncodingOf` returned, or UTF-8. */
@@ -57,68 +58,20 @@ const DOS_CODES = Uint16Array.from({ length: 256 }, (_, byte) =>
   byte < 0x80 ? byte : DOS_CHARACTERS.charCodeAt(byte - 0x80),
 );
 
-/** Bytes that are a letter inside a word in one encoding, and a sign or a capital in the others. */
-const INSIDE_WORDS = new Map([
-  // Without "ì", which ends words, and is the Czech "ě" in Windows-1250.
-  ["windows-1252", /[A-Za-z][\xdf-\xeb\xed-\xff][a-z]|[A-Z][\xc0-\xde][A-Z]/g],
-  [
-    DOS,
-    // Old programs for bookkeeping often write capitals alone.
-    /[A-Za-z][\x81\x82\x84\x86\x91\x94\x9b\xa2\xa4][a-z]|[A-Z][\x8f\x99\x9a\x9d][A-Z]/g,
-  ],
-  ["macintosh", /[A-Za-z][\x8a\x8c\x8e\x9a\x9f\xbe\xbf][a-z]/g],
-  // The letters that it shares with Windows-1252 count for both, and the Polish "ł", "ą" and "ż" for it alone.
-  ["windows-1250", /[A-Za-z][\xdf-\xff\xb3\xb9\xbf][a-z]|[A-Z][\xc0-\xde][A-Z]/g],
-  // Greek and Russian words, by a capital and the small letters after it. Only Russian has the last one, an "а".
-  ["windows-1253", /[\xc1-\xd9][\xe1-\xfe]{3}/g],
-  ["windows-1251", /[\xc0-\xd9][\xe0-\xff]{3}|[\xe1-\xff]\xe0[\xe1-\xff]/g],
-  ["koi8-r", /[\xe0-\xfe][\xc0-\xdf]{3}/g],
-  // The second letter is no "а", which is a blank in Windows-1252, and often follows a "€".
-  ["ibm866", /[\x80-\x9f][\xa1-\xaf\xe0-\xef][\xa0-\xaf\xe0-\xef]{2}/g],
-]);
+/** Letters inside words. In the other encodings, most of these bytes are a sign there or a capital. */
+const INSIDE_WORDS = {
+  "windows-1252": /[A-Za-z][\x9a\x9c\x9e\xdf-\xff][a-z]|[A-Z][\x8a\x8e\xc0-\xde][A-Z]/g,
+  macintosh: /[A-Za-z][\x87-\x90\x98-\x9f\xbe\xbf][a-z]/g,
+  // Old programs for bookkeeping often write capitals alone.
+  [DOS]: /[A-Za-z][\x81-\x84\x86-\x8d\x94\x9b\xa1-\xa4][a-z]|[A-Z][\x8e-\x90\x99\x9a\x9d][A-Z]/g,
+};
 
-/** One "ì" inside a name, or the "³" of a formula, doesn't make a Western text Polish. */
-const CLEARLY_MORE = 1.1;
-
-function europeanEncodingOf(text: string): string {
-  let [best, most] = ["windows-1252", 0];
-  for (const [encoding, letters] of INSIDE_WORDS) {
+/** The usual one comes first, and stays where no other has more such letters. */
+function encodingByLetters(text: string): string {
+  let [best, most] = ["", -1];
+  for (const [encoding, letters] of Object.entries(INSIDE_WORDS)) {
     const count = text.match(letters)?.length ?? 0;
-    if (count > most * CLEARLY_MORE) [best, most] = [encoding, count];
+    if (count > most) [best, most] = [encoding, count];
   }
   return best;
-}
-
-/** The detector doesn't know the DOS ones, and takes the others for their rare ISO relatives. */
-const SURE = [DOS, "ibm866", "windows-1250", "windows-1253"];
-/** By how many percent. Western texts reach twenty when they are as short as a sentence. */
-const CLEARLY_FOREIGN = 25;
-const FEWEST_LETTERS = 4;
-/** Reached by Chinese, Japanese and Korean, whose bytes can look like Polish or German words. */
-const CERTAIN = 80;
-/** No word of a Polish or German text has so many letters outside ASCII in a row. */
-const ROW_OF_LETTERS = /[\x80-\xff]{5}/;
-
-/** The encoding of a text whose language is clearly no Western one. */
-function foreignEncodingOf(bytes: Buffer): { name: string; isCertain: boolean } | undefined {
-  const text = bytes.toString("latin1");
-  const letters = text.match(/[\x80-\xff]/g) ?? [];
-  if (letters.length < FEWEST_LETTERS) return undefined;
-  // The standard decoder has no ISO-2022-KR, and Unicode has been ruled out.
-  const guesses = analyse(bytes).filter(({ name }) => !/^(?:UTF|ISO-2022)/.test(name));
-  const western = guesses.find(({ name }) => /^(?:windows-1252|ISO-8859-1)$/.test(name));
-  const [best] = guesses;
-  if (!best || best.confidence - (western?.confidence ?? 0) < CLEARLY_FOREIGN) return undefined;
-  const isCertain = best.confidence >= CERTAIN && ROW_OF_LETTERS.test(text);
-  return { name: best.name.toLowerCase(), isCertain };
-}
-
-/** Most texts in Windows-1252 are invalid as Shift-JIS, and the others hold no kana. */
-function isShiftJis(bytes: Buffer): boolean {
-  try {
-    const text = new TextDecoder("shift_jis", { fatal: true }).decode(bytes);
-    return /[\u3041-\u30fe]/.test(text);
-  } catch {
-    return false;
-  }
 }

@@ -21,7 +21,7 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { projectCommandsDir } from "../../core/workspaces/chat-folders.ts";
-import { ownText } from "./own-text.ts";
+import { ownText } from "../attachment-extractors/text-in-utf8.ts";
 import { isCommandName, sanitizeCommandName, validateCommandName } from "./validators.ts";
 
 export type CommandItem = {
@@ -192,7 +192,7 @@ async function readCommandFile(path: string): Promise<CommandFile | undefined> {
 }
 
 async function parseCommandFile(path: string): Promise<CommandFile> {
-  const text = await ownText(await readFile(path));
+  const text = ownText(await readFile(path));
   const { data, body } = parseFrontmatter(text);
   const written = textOf(data["name"]);
   // Commands from public packages are often named like "kit:plan", which can't be a name here.

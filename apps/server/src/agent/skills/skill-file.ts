@@ -3,7 +3,7 @@ import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { NotOwnFileError, openRegularFile } from "@ombrelay/skills/regular-file";
 import { ApiError } from "../../core/http/errors.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
-import { ownText } from "./own-text.ts";
+import { ownText } from "../attachment-extractors/text-in-utf8.ts";
 
 const IS_LINK = "skill_file_is_link";
 
@@ -22,7 +22,7 @@ const openSkillFile = (path: string) =>
 export async function readSkillFile(path: string, maxBytes?: number): Promise<string> {
   const file = await openSkillFile(path);
   try {
-    if (maxBytes === undefined) return await ownText(await file.readFile());
+    if (maxBytes === undefined) return ownText(await file.readFile());
     const { buffer, bytesRead } = await file.read(Buffer.alloc(maxBytes), 0, maxBytes, 0);
     return buffer.toString("utf8", 0, bytesRead);
   } finally {

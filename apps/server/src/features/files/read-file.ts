@@ -5,6 +5,7 @@ import type { Stats } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { naming } from "@ombrelay/foundation/files/look-up";
+import { decodeIn, otherEncodingOf } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { createResponse } from "../../core/http/answers.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import type { HttpResponse } from "../../core/http/messages.ts";
@@ -45,13 +46,9 @@ export async function readWholeFile(root: string, path: string) {
 }
 
 /** Text that is not UTF-8 can be shown, but saving it would rewrite every character outside ASCII. */
-export async function decodeText(bytes: Buffer): Promise<{ content: string; editable: boolean }> {
+export function decodeText(bytes: Buffer): { content: string; editable: boolean } {
   // Unlike TextDecoder, `toString` keeps a byte-order mark, so that a save writes it back.
   if (isUtf8(bytes)) return { content: bytes.toString("utf8"), editable: true };
-  // Only now, since the server's start would wait for the detector of encodings.
-  const { decodeIn, otherEncodingOf } = await import(
-    "../../agent/attachment-extractors/text-in-utf8.ts"
-  );
   return { content: decodeIn(otherEncodingOf(bytes) ?? "utf-8", bytes), editable: false };
 }
 

@@ -30,7 +30,7 @@ type Body = Record<string, unknown>;
 export async function readText(root: string, path: string) {
   assertTextPath(path, "read");
   const { bytes, stats } = await readWholeFile(root, path);
-  return { path, ...(await decodeText(bytes)), bytes: bytes.length, updatedAt: stats.mtimeMs };
+  return { path, ...decodeText(bytes), bytes: bytes.length, updatedAt: stats.mtimeMs };
 }
 
 export async function statEntry(root: string, path: string) {
