@@ -133,7 +133,12 @@ test("a file that is removed while it is read leaves no text copy", async (t) =>
 
 test("the older inbox is read behind the newer one, and never through a link", async (t) => {
   const older = ".opencode/ombrelay/inbox";
-  const server = await runInbox(t, { [`${older}/both.txt`]: "old", [`${older}/old.txt`]: "old" });
+  const server = await runInbox(t, {
+    [`${older}/both.txt`]: "old",
+    [`${older}/old.txt`]: "old",
+    // The agent reads the project's own documents there, which nobody attached.
+    [`${older}/document-copies/lease.txt`]: "copy",
+  });
   await server.upload("both.txt", "newer");
   const listed = async () =>
     ((await server.read("GET inbox")).body["items"] as Items).map(

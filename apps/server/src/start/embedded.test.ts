@@ -297,18 +297,16 @@ test("without an engine to manage, the server is there with a scratch folder for
   }
 });
 
-test("text copies of documents go after a week, also in a project that has rested since", async (t) => {
+test("text copies of a project's documents go after a week, also when it rests, and those of attachments stay", async (t) => {
   const { folder, start } = await createDesktop(t);
-  const copies = join(folder, "machine", "agent", "inbox", "ws_rested", "chat-attachments");
+  const inbox = join(folder, "machine", "agent", "inbox", "ws_rested");
   const [old, newer] = [`${"a".repeat(64)}.txt`, `${"b".repeat(64)}.txt`];
-  const index = `index-${"c".repeat(16)}.txt`;
-  const attached = join("ses_1", "CV.pdf");
-  await mkdir(join(copies, "ses_1"), { recursive: true });
-  for (const name of [old, newer, index, attached]) {
-    await writeFile(join(copies, name), "Ada Lind");
-    if (name !== newer) await utimes(join(copies, name), 1, 1);
+  for (const name of ["document-copies", "chat-attachments"]) {
+    await mkdir(join(inbox, name), { recursive: true });
+    for (const copy of [old, newer]) await writeFile(join(inbox, name, copy), "Ada Lind");
+    await utimes(join(inbox, name, old), 1, 1);
   }
   await start();
-  assert.deepEqual((await readdir(copies)).sort(), [newer, "ses_1"]);
-  assert.deepEqual(await readdir(join(copies, "ses_1")), ["CV.pdf"]);
+  assert.deepEqual(await readdir(join(inbox, "document-copies")), [newer]);
+  assert.deepEqual((await readdir(join(inbox, "chat-attachments"))).sort(), [old, newer]);
 });

@@ -26,7 +26,7 @@ import { readDesktopServerFile } from "../core/workspaces/server-file.ts";
 import type { ManagedOpencodeServer } from "../engine/hosting/process.ts";
 import { joinRail, type Rail } from "../features/rail/rail.ts";
 import { watchEngineModels } from "../features/telemetry/models-watch.ts";
-import { ATTACHMENTS_DIR } from "../opencode-plugins/present/scratch-and-inbox.ts";
+import { DOCUMENT_COPIES_DIR } from "../opencode-plugins/present/scratch-and-inbox.ts";
 import { bindPort } from "./bind-port.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import {
@@ -164,7 +164,7 @@ export async function startEmbeddedServer(
 async function removeOldTextCopies({ configPath }: ServerConfig): Promise<void> {
   const { inbox } = serverRoots({ configPath }).agent;
   for (const { name } of await entriesIfPresent(inbox)) {
-    await removeOldCopies(join(inbox, name, ATTACHMENTS_DIR));
+    await removeOldCopies(join(inbox, name, DOCUMENT_COPIES_DIR));
   }
 }
 

@@ -13,7 +13,7 @@ export type ConversionJob = {
   /** Its name as the member attached it. */
   name: string;
   mime: string;
-  /** The "chat-attachments" folder of the inbox it was stored in. */
+  /** Where its text copy is put: a folder of an inbox. */
   directory: string;
 };
 

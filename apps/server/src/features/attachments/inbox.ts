@@ -22,7 +22,11 @@ import {
 } from "../../core/real-paths/real-paths.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { inboxDirForWorkspace } from "../../core/workspaces/chat-folders.ts";
-import { ATTACHMENTS_DIR, INBOX_DIR } from "../../opencode-plugins/present/scratch-and-inbox.ts";
+import {
+  ATTACHMENTS_DIR,
+  DOCUMENT_COPIES_DIR,
+  INBOX_DIR,
+} from "../../opencode-plugins/present/scratch-and-inbox.ts";
 import { existingEntryAt } from "../files/file-state.ts";
 import { fileResponse, openFile } from "../files/read-file.ts";
 import { normalizeWorkspaceRelativePath } from "../files/relative-path.ts";
@@ -76,7 +80,7 @@ async function listInbox(inbox: Inbox) {
   const files: FoundEntry[] = [];
   const closed = await walkTree(folder, (entry) => {
     if (entry.kind === "file") files.push(entry);
-    return true;
+    return entry.path !== DOCUMENT_COPIES_DIR;
   });
   // A closed folder stands for the files in it: its download fails with what opens it.
   const items = await mapBounded([...files, ...closed], async ({ path, fullPath }) => {
@@ -107,8 +111,8 @@ export async function uploadAttachment(
   const path = normalizeWorkspaceRelativePath(asked ?? file.name);
   const [inbox] = inboxDirsOf(workspace);
   const target = await resolveRealChildPath(inbox.folder, path);
-  // A file in the place of the text copies' folder would make every later copy fail.
-  const isReserved = path.toLowerCase() === ATTACHMENTS_DIR;
+  // A file in the place of a text copies' folder would make every later copy fail.
+  const isReserved = [ATTACHMENTS_DIR, DOCUMENT_COPIES_DIR].includes(path.toLowerCase());
   if (isReserved || (await existingEntryAt(target))?.isDirectory()) {
     throw invalidPath("The inbox has a folder of that name. Rename the file and attach it again.");
   }

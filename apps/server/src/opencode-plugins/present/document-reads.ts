@@ -32,7 +32,7 @@ import type { PresentContext, PresentFeature } from "./feature.ts";
 import { fileVersion } from "./file-version.ts";
 import type { GuardOptions } from "./folder-guard.ts";
 import { outsideDocumentRefusal } from "./refusals.ts";
-import { attachmentsDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
+import { attachmentsDirFor, documentCopiesDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 
 const MAX_REMEMBERED_COPIES = 1000;
 
@@ -46,7 +46,7 @@ export function createDocumentReads({
 }: Pick<PresentContext, "directory" | "env">): Required<
   Pick<GuardOptions, "onOwnRead" | "onOutsideRead"> & Pick<PresentFeature, "afterCall" | "whenIdle">
 > {
-  const inbox = () => attachmentsDirFor(directory, env);
+  const documentCopies = () => documentCopiesDirFor(directory, env);
   const isAttached = (path: string) =>
     areaOf(areasFor(directory, undefined, env), path) === "inbox";
   /** From a text copy, or the folder of a workbook's, to the file that it was made of. */
@@ -56,7 +56,8 @@ export function createDocumentReads({
     const refusal = (why: Unreadable) =>
       new Error(`${path} can't be read: ${reasonWithAdvice(why)}.`);
     if (size > MAX_SOURCE_BYTES[kind]) throw refusal(unreadable("too_large", kind));
-    const job = { original: path, name: basename(path), mime: "", directory: inbox() };
+    const folder = isAttached(path) ? attachmentsDirFor(directory, env) : documentCopies();
+    const job = { original: path, name: basename(path), mime: "", directory: folder };
     const copy = await findOrConvert(kind, job, await readFile(path));
     if (!copy) throw refusal(unreadable("unavailable", kind));
     if (copy.status === "unreadable") throw refusal(copy);
@@ -71,8 +72,8 @@ export function createDocumentReads({
     if (!text) return undefined;
     // Named by the file's place and not its bytes, so that a table that a script writes again and
     // again leaves one copy, and not one of each version.
-    const copy = copyPlaceFor(inbox(), digestOf(path));
-    await makeFolderInInbox(inbox(), inbox());
+    const copy = copyPlaceFor(documentCopies(), digestOf(path));
+    await makeFolderInInbox(documentCopies(), documentCopies());
     await writeInPlace(copy, [text]);
     return copy;
   }
@@ -111,7 +112,7 @@ export function createDocumentReads({
 
     /** Not during a turn, in which the agent may be about to read one of them. */
     whenIdle: () =>
-      removeOldCopies(inbox()).catch((error) =>
+      removeOldCopies(documentCopies()).catch((error) =>
         console.warn("[ombrelay-present] old text copies could not be removed", error),
       ),
 

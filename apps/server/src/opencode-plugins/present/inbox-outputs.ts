@@ -12,7 +12,7 @@ import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { fileVersion } from "./file-version.ts";
 import { copyUnderFreeName } from "./free-name.ts";
-import { attachmentsDirFor } from "./scratch-and-inbox.ts";
+import { attachmentsDirFor, DOCUMENT_COPIES_DIR } from "./scratch-and-inbox.ts";
 import { callKey, judgePlaces, type ToolCall } from "./tool-calls.ts";
 
 type Entries = Map<string, string | undefined>;
@@ -82,8 +82,9 @@ export function createInboxOutputs({
       const folders = await foldersNamedBy(call);
       const attached = runningIn(chat)?.entries ?? (await entriesOf([own]));
       const entries = new Map([...attached, ...(await entriesOf(folders))]);
-      // The server makes this folder at the first attachment, which may come at any moment.
+      // The app makes these folders at the first attachment or document, which may come at any moment.
       entries.set(attachments(), undefined);
+      entries.set(join(dirname(attachments()), DOCUMENT_COPIES_DIR), undefined);
       running.set(callKey(call), { sessionID, chat, own, folders, entries });
     },
 

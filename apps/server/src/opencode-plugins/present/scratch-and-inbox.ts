@@ -21,6 +21,9 @@ export const INBOX_DIR = join(".opencode", "ombrelay", "inbox");
 /** Inside an inbox: the text copies, and a folder for each chat with the files attached to it. */
 export const ATTACHMENTS_DIR = "chat-attachments";
 
+/** Inside an inbox: the text copies of the project's own documents. */
+export const DOCUMENT_COPIES_DIR = "document-copies";
+
 /** Inside the scratch folder: a folder for each chat with the archives that it unpacked. */
 export const UNPACKED_DIR = "unpacked";
 
@@ -64,6 +67,10 @@ export const inboxDirFor = (directory: string, env: Environment = process.env): 
 /** Where the text copies of attached files are put. */
 export const attachmentsDirFor = (directory: string, env: Environment = process.env): string =>
   join(inboxDirFor(directory, env), ATTACHMENTS_DIR);
+
+/** Where those of the project's own documents are put. */
+export const documentCopiesDirFor = (directory: string, env: Environment = process.env): string =>
+  join(inboxDirFor(directory, env), DOCUMENT_COPIES_DIR);
 
 /**
  * Returns the scratch folder and the inbox for the path that a project goes by. Links in their place are not

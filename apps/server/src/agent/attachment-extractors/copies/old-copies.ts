@@ -2,7 +2,6 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
-import { isMadeAgain } from "./places.ts";
 
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
 
@@ -13,7 +12,6 @@ const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
  */
 export async function removeOldCopies(directory: string): Promise<void> {
   for (const name of await readdir(directory).catch(() => [])) {
-    if (!isMadeAgain(name)) continue;
     const path = join(directory, name);
     const madeAt = (await entryAt(path))?.mtimeMs ?? Date.now();
     if (Date.now() - madeAt > KEPT_MS) await removeRetrying(path);

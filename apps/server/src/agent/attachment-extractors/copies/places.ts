@@ -1,5 +1,5 @@
-// Where copies lie. `directory` is always the "chat-attachments" folder of an inbox. A copy is named
-// by the attached bytes, since the engine hands a plugin those and not the place they came from.
+// Where copies lie. `directory` is always a folder of an inbox. A copy is named by the attached bytes,
+// since the engine hands a plugin those and not the place they came from.
 import { lstat, mkdir, realpath } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
@@ -8,10 +8,6 @@ import type { CopyKind } from "./kinds.ts";
 /** The folder of a workbook's copy, or the file of any other, for bytes with this SHA-256. */
 export const copyPlaceFor = (directory: string, digest: string, kind?: CopyKind): string =>
   join(directory, kind === "xlsx" ? digest : `${digest}.txt`);
-
-/** Whether an entry of the folder is such a copy, or an index of attached files: either is made again. */
-export const isMadeAgain = (name: string): boolean =>
-  /^(?:[0-9a-f]{64}(?:\.txt)?|index-[0-9a-f]{16}\.txt)$/.test(name);
 
 export const textCopyPathFor = (directory: string, bytes: Uint8Array): string =>
   copyPlaceFor(directory, digestOf(bytes));

@@ -32,7 +32,7 @@ import { ScannedPdfError, type Unreadable, unreadable, unreadableBecause } from 
 
 const MAX_UNREADABLE_WORKBOOKS = 64;
 
-/** `filename` is what the copy's first line shows; `directory` is an inbox's "chat-attachments". */
+/** `filename` is what the copy's first line shows; `directory` is a folder of an inbox. */
 type Source = { bytes: Uint8Array; filename: string; directory: string };
 type TextKind = Exclude<CopyKind, "xlsx">;
 
