@@ -56,6 +56,12 @@ for (const { what, body, pages, estimated } of [
     estimated: true,
   },
   {
+    what: "what follows a tracked change is read, whatever its author is called",
+    body: `<w:pPr><w:rPr><w:del w:author="Ada > Bo"/></w:rPr></w:pPr>${p("A")}`,
+    pages: ["A"],
+    estimated: true,
+  },
+  {
     what: "moved text and a drawing's form for older programs don't repeat what is read",
     body: `<w:moveFrom w:id="1">${p("moved")}</w:moveFrom><w:pPr><w:moveFrom w:id="1"/></w:pPr>${p("moved")}<mc:Choice>${p("box")}</mc:Choice><mc:Fallback>${p("box")}</mc:Fallback>`,
     pages: ["moved\nbox"],
@@ -123,11 +129,11 @@ test("Word: what a comparison struck through by a style is marked, and what is l
   const run = (text: string, format: string) =>
     `<w:r><w:rPr>${format}</w:rPr><w:t>${text}</w:t></w:r>`;
   const deleted = '<w:rStyle w:val="Del"/>';
-  const body = `<w:p><w:pStyle w:val="Clause"/>${run("May ", "")}${run("not ", deleted)}${run("sublet", `${deleted}<w:strike w:val="0"/>`)}${run(" never", "<w:vanish/>")}</w:p>`;
+  const body = `<w:p><w:pStyle w:val="Clause"/>${run("May ", "")}${run("not ", deleted)}${run("sublet", `${deleted}<w:strike w:val="0"/>`)}${run(" never", "<w:vanish/>")}</w:p><w:p><w:pStyle w:val='Del'></w:pStyle>${run("Void", "")}</w:p>`;
   const styles =
     '<w:styles><w:style w:styleId="Del"><w:rPr><w:strike/></w:rPr></w:style><w:style w:styleId="Clause"><w:numPr><w:numId w:val="1"/></w:numPr></w:style></w:styles>';
   const { pages, remarks } = extractWordPages(word(body, { "word/styles.xml": styles }));
-  assert.deepEqual(pages, ["May ~~not ~~sublet"]);
+  assert.deepEqual(pages, ["May ~~not ~~sublet\n~~Void~~"]);
   assert.deepEqual(remarks, [
     "Text that is formatted as hidden, if there is any, is left out.",
     "Numbers and bullets that Word itself puts before paragraphs, such as a clause's number, are left out.",

@@ -28,72 +28,98 @@ type TextEvent = { text: string } | { tag: string; attributes: string };
  * change, a drawing's form for older programs, and how a Japanese word is pronounced.
  */
 const SKIPPED = /^\/?(?:del|moveFrom|[rp]PrChange|Fallback|rt)$/;
-const RAISED = /\bval="superscript"|\bbaseline="[1-9]/;
-const STRUCK = /\bstrike="(?:sng|dbl)Strike"/;
-const SWITCHED_OFF = /\bval="(?:0|false)"/;
-const STRUCK_FORMULA = /<(?:\w+:)?d?strike\b(?![^<>]*val="(?:0|false)")/;
+
+/** How a run of text is shown, by its own properties and its styles. Each can be switched off again. */
+type RunFormat = { strike?: boolean; dstrike?: boolean; vanish?: boolean; raised?: boolean };
+type Styles = ReadonlyMap<string | undefined, { format: RunFormat }>;
+
+/** A value may hold a ">", but no "<": a quote without its end is searched for only up to there. */
+const TAG =
+  /<(\/?)(?:\w+:)?(t|p|r|[pr]Style|rPr|vertAlign|d?strike|vanish|br|cr|p?tab|sym|pic|imagedata|tr|tc|fld|oMath|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|[rp]PrChange|Fallback|rt)\b(?!:)([^<>"']*(?:(?:"[^"<]*"|'[^'<]*')[^<>"']*)*)>/g;
 
 /** The text and the layout tags of a part, in document order and in one pass. */
-export function* scanRunningText(xml: string): Generator<TextEvent> {
+export function* scanRunningText(xml: string, styles: Styles = new Map()): Generator<TextEvent> {
   const tagged = upToLastTag(xml);
-  const tags =
-    /<(\/?)(?:\w+:)?(t|p|r|rPr|vertAlign|d?strike|vanish|br|cr|p?tab|sym|pic|imagedata|tr|tc|fld|oMath|gridSpan|noBreakHyphen|lastRenderedPageBreak|pageBreakBefore|(?:footnote|endnote|comment)Reference|del|moveFrom|[rp]PrChange|Fallback|rt)\b(?!:)([^>]*)>/g;
   // Matched apart from its start tag, so that an unclosed element does not undo that tag's match.
   const content = /([^<]*)<\/(?:\w+:)?t>/y;
   let skipped = 0;
   let formulaEnd = 0;
-  let isRaised = false;
-  let isStruck = false;
-  let isHidden = false;
+  let paragraph: RunFormat = {};
+  let run: RunFormat = {};
   let isMarked = false;
   /** Text that was struck through by hand stands between two marks, as in "Pay ~~99~~ 79". */
-  const strikeMark = (isNow: boolean) => {
-    const mark = isNow === isMarked ? "" : "~~";
-    isMarked = isNow;
+  const strikeMark = ({ strike = false, dstrike = false }: RunFormat) => {
+    const isStruck = strike || dstrike;
+    const mark = isStruck === isMarked ? "" : "~~";
+    isMarked = isStruck;
     return mark;
   };
-  for (const found of tagged.matchAll(tags)) {
+  for (const found of tagged.matchAll(TAG)) {
     if (found.index < formulaEnd) continue;
-    const [whole, slash, name, attributes = ""] = found;
+    const [whole, slash, name = "", attributes = ""] = found;
     const tag = `${slash}${name}`;
-    if (SKIPPED.test(tag) && !attributes.endsWith("/")) {
-      skipped = Math.max(0, skipped + (slash ? -1 : 1));
-    }
+    const isEmpty = attributes.endsWith("/");
+    if (SKIPPED.test(tag) && !isEmpty) skipped = Math.max(0, skipped + (slash ? -1 : 1));
     if (skipped > 0) continue;
+    const start = found.index + whole.length;
     if (name === "r") {
-      isRaised = isStruck = isHidden = false;
-    } else if (name === "rPr" || name === "vertAlign") {
-      isRaised ||= RAISED.test(attributes);
-      isStruck ||= STRUCK.test(attributes);
-    } else if (name === "strike" || name === "dstrike") {
-      // The first of the two can take back what the text's style says.
-      isStruck = !SWITCHED_OFF.test(attributes) || (name === "dstrike" && isStruck);
-    } else if (name === "vanish") {
-      isHidden = !SWITCHED_OFF.test(attributes);
+      run = { ...paragraph };
+    } else if (tag === "pStyle") {
+      paragraph = styles.get(valueIn(attributes))?.format ?? {};
+    } else if (tag === "rStyle") {
+      Object.assign(run, styles.get(valueIn(attributes))?.format);
     } else if (name === "sym") {
       yield { text: symbolIn(attributes) };
     } else if (name === "oMath") {
-      if (slash || attributes.endsWith("/")) continue;
-      const start = found.index + whole.length;
+      if (slash || isEmpty) continue;
       const end = tagged.indexOf("oMath>", start);
       formulaEnd = end < 0 ? tagged.length : end;
       const formula = tagged.slice(start, formulaEnd);
       // Word marks a page's beginning inside the first thing on it.
       const pageMark = "lastRenderedPageBreak";
       if (formula.includes(pageMark)) yield { tag: pageMark, attributes: "" };
-      yield { text: strikeMark(STRUCK_FORMULA.test(formula)) + formulaText(formula) };
-    } else if (name !== "t") {
-      if (name === "p" && isMarked) yield { text: strikeMark(false) };
+      yield { text: strikeMark(formatIn(formula)) + formulaText(formula) };
+    } else if (name === "t") {
+      if (slash || isEmpty || run.vanish || /^\S/.test(attributes)) continue;
+      content.lastIndex = start;
+      const text = decodeXmlEntities(content.exec(tagged)?.[1] ?? "");
+      if (text) yield { text: strikeMark(run) + (run.raised ? raisedNumber : withSymbols)(text) };
+    } else if (!applyFormat(run, tag, attributes)) {
+      if (name === "p") {
+        paragraph = {};
+        if (isMarked) yield { text: strikeMark({}) };
+      }
       yield { tag, attributes };
     }
-    if (tag !== "t" || isHidden || /^\S|\/$/.test(attributes)) continue;
-    content.lastIndex = found.index + whole.length;
-    const text = decodeXmlEntities(content.exec(tagged)?.[1] ?? "");
-    if (text)
-      yield { text: strikeMark(isStruck) + (isRaised ? raisedNumber(text) : withSymbols(text)) };
   }
-  if (isMarked) yield { text: strikeMark(false) };
+  if (isMarked) yield { text: strikeMark({}) };
 }
+
+/** What the properties in a style or a formula say. */
+export function formatIn(xml: string): RunFormat {
+  const format: RunFormat = {};
+  for (const [, slash, name, attributes = ""] of xml.matchAll(TAG)) {
+    applyFormat(format, `${slash}${name}`, attributes);
+  }
+  return format;
+}
+
+/** Returns false for a tag that is no such property. */
+function applyFormat(format: RunFormat, tag: string, attributes: string): boolean {
+  if (tag === "strike" || tag === "dstrike" || tag === "vanish") {
+    format[tag] = !/^(?:0|false|off)$/.test(valueIn(attributes));
+  } else if (tag === "vertAlign") {
+    format.raised = valueIn(attributes) === "superscript";
+  } else if (tag === "rPr") {
+    // PowerPoint's are attributes.
+    if (/\bbaseline="[1-9]/.test(attributes)) format.raised = true;
+    if (/\bstrike="(?:sng|dbl)Strike"/.test(attributes)) format.strike = true;
+  } else return false;
+  return true;
+}
+
+export const valueIn = (attributes: string): string =>
+  decodeXmlEntities(/\bval=(["'])(.*?)\1/.exec(attributes)?.[2] ?? "");
 
 /** As in `w:font="Wingdings" w:char="F0FE"`. */
 function symbolIn(attributes: string): string {

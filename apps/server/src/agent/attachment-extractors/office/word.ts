@@ -13,7 +13,7 @@ import {
   PICTURE,
   scanRunningText,
 } from "./running-text.ts";
-import { createWordStyles } from "./word-styles.ts";
+import { readWordStyles, stylesUsedIn, type WordStyles } from "./word-styles.ts";
 
 export const ESTIMATED_PAGE_CHARS = 3000;
 /** A longer average page means that the file marks only a few of its page breaks. */
@@ -56,29 +56,32 @@ export function extractWordPages(bytes: Uint8Array): WordPages {
   const file = openOfficePackage(bytes);
   const bodyPart = file.names.find((name) => WORD_BODY_PART.test(name));
   if (!bodyPart) throw new Error(NO_TEXT_PARTS);
-  const withStyles = createWordStyles(file.read("word/styles.xml"));
-  const xml = withStyles(file.read(bodyPart));
+  const styles = readWordStyles(file.read("word/styles.xml"));
+  const xml = file.read(bodyPart);
   const marks = createNoteMarks();
-  const { pages, marked } = scanParagraphs(xml, marks);
+  const { pages, marked } = scanParagraphs(xml, marks, styles);
   const paragraphs = pages.flat();
   const total = paragraphs.reduce((sum, paragraph) => sum + paragraph.length + 1, 0);
   checkTextLength(total);
-  const notes = notesOf(file, marks, withStyles);
+  const notes = notesOf(file, marks, styles);
   if (!notes && paragraphs.every((text) => !text.replaceAll(PICTURE, "").trim())) {
     throw new Error(NO_TEXT);
   }
+  const described = [xml, ...Array.from(stylesUsedIn(xml, styles), (style) => style.xml)];
   const estimated = !marked || total / pages.length > MAX_TRUSTED_PAGE_CHARS;
   return {
     pages: (estimated ? cutIntoPages(paragraphs) : pages).map((page) => page.join("\n")),
     notes,
     title: titleOf(file),
-    remarks: REMARKS.filter(({ element }) => element.test(xml)).map(({ remark }) => remark),
+    remarks: REMARKS.filter(({ element }) => described.some((one) => element.test(one))).map(
+      ({ remark }) => remark,
+    ),
     estimated,
   };
 }
 
 /** The paragraphs of each page by the file's own marks, and whether a mark closed any page. */
-function scanParagraphs(xml: string, marks: NoteMarks) {
+function scanParagraphs(xml: string, marks: NoteMarks, styles: WordStyles) {
   const pages: string[][] = [];
   const lines = createLines();
   let text = "";
@@ -87,7 +90,7 @@ function scanParagraphs(xml: string, marks: NoteMarks) {
     lines.add(paragraph);
     text = "";
   };
-  for (const event of scanRunningText(withFormFields(xml))) {
+  for (const event of scanRunningText(withFormFields(xml), styles)) {
     if ("text" in event) text += event.text;
     else if (isPageMark(event.tag, event.attributes)) {
       endParagraph();
@@ -135,21 +138,17 @@ function cutIntoPages(paragraphs: string[]): string[][] {
  * One comment, note, header, footer, chart or diagram a line. A header that is repeated for even pages
  * counts once.
  */
-function notesOf(
-  file: OfficePackage,
-  marks: NoteMarks,
-  withStyles: (xml: string) => string,
-): string {
+function notesOf(file: OfficePackage, marks: NoteMarks, styles: WordStyles): string {
   const lineOf = (xml: string) => {
     const before = marks.before(xml);
-    const text = scanParagraphs(xml, marks).pages.flat().join(" ");
+    const text = scanParagraphs(xml, marks, styles).pages.flat().join(" ");
     const line = text.replaceAll(PICTURE, "").replace(/\s+/g, " ").trim();
     return line && before !== undefined ? before + line : "";
   };
   const parts = file.names
     .filter((name) => WORD_NOTES_PART.test(name))
     .map((name) => {
-      const notes = withStyles(file.read(name)).split(/<\/(?:\w+:)?(?:comment|footnote|endnote)>/);
+      const notes = file.read(name).split(/<\/(?:\w+:)?(?:comment|footnote|endnote)>/);
       return notes.map(lineOf).filter(Boolean).join("\n");
     });
   const drawings = file.names.flatMap((name) => drawingLines(file, name));
