@@ -19,12 +19,7 @@ const DIVIDED_WORD =
 const ARABIC_FORM = /[\ufb50-\ufdff\ufe70-\ufefc]/g;
 /** Digits in the old style and small capitals, which some fonts keep at the code of the usual one and F700. */
 const OLD_STYLE = /[\uf721-\uf77a]/g;
-/**
- * As in "M¨uller", "Garc´ıa" and "Universit`a": many TeX documents draw an accent and its letter one after the other.
- * "it´s", "O´Neill" and a quotation's "`any" are none of these, but the words "`a" and "`e" are.
- */
-const DRAWN_ACCENT =
-  /([¨ˆˇ˘˝˚˙¯]|´(?=[aceinouyzıACEINOUYZ]|[sS]\p{L})|(?<=\p{L})[`˜](?=[aeinouıAEINOU])|`(?=[aeAE][\s,.?!]))(?<!\p{L}[´`](?=\p{Lu}\p{Ll}))(\p{L})/gu;
+/** By the sign that draws the accent alone. */
 const ACCENTS = new Map(
   Object.entries({
     "¨": "\u0308",
@@ -38,12 +33,9 @@ const ACCENTS = new Map(
     "´": "\u0301",
     "`": "\u0300",
     "˜": "\u0303",
+    "¸": "\u0327",
   }),
 );
-/** Some fonts draw it first. Behind the wide "C" it leaves a gap, as in "C¸ elik". */
-const DRAWN_CEDILLA = /(?<!\p{L})C¸ (?=\p{Ll})|[cstCST]¸|¸[cstCST]/gu;
-/** Where such letters stand whole, a lone accent is something else. */
-const ACCENTED_LETTER = /[äöüáéíóúàèêëçñ]/i;
 /** What the library gives for a glyph whose character the PDF doesn't tell. A file with a NUL isn't read as text. */
 const NO_CHARACTER = /[\0-\x08\x0e-\x1f\x7f-\x9f]/g;
 
@@ -61,7 +53,7 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     const piece = { str, ...placeAlongLine(transform), width, height };
     const same = printed.get(str);
     printed.set(str, piece);
-    if (!same || !isReprint(same, piece)) lines.at(-1)!.push(piece);
+    if (!same || !isReprint(same, piece)) addPiece(lines.at(-1)!, piece);
     if (item.hasEOL) lines.push([]);
   }
   const pieces = lines.flatMap(piecesOfLine);
@@ -71,23 +63,39 @@ export async function readPageText(page: PDFPageProxy): Promise<string> {
     else shown.at(-1)!.push(piece);
   }
   const marked = withRemarks(withWholeRows(shown), annotations, page.rotate);
-  const text = withSymbols(lineTexts(marked).filter(Boolean).join("\n"));
-  // Not by the text: a comment on the page is typed, and has its letters whole.
-  const isDrawn = !pieces.some(({ str }) => ACCENTED_LETTER.test(str));
-  return (isDrawn ? withWholeLetters(text) : text)
+  return withSymbols(lineTexts(marked).filter(Boolean).join("\n"))
     .replace(ARABIC_FORM, (form) => form.normalize("NFKC"))
     .replace(OLD_STYLE, (form) => String.fromCharCode(form.charCodeAt(0) - 0xf700))
     .replace(DIVIDED_WORD, "$1$2")
     .replace(NO_CHARACTER, "\ufffd");
 }
 
-function withWholeLetters(text: string): string {
-  return text
-    .replace(DRAWN_CEDILLA, (drawn) => `${drawn.replace(/¸ ?/, "")}\u0327`.normalize("NFC"))
-    .replace(DRAWN_ACCENT, (drawn, accent: string, letter: string) => {
-      const whole = `${letter === "ı" ? "i" : letter}${ACCENTS.get(accent)}`.normalize("NFC");
-      return whole.length === 1 ? whole : drawn;
-    });
+/**
+ * An accent belongs to the letter that it lies over. Many TeX documents draw the two one after the other, as in
+ * "M¨uller" and "C¸ elik", and the library begins a new piece where the second one begins further back.
+ */
+function addPiece(line: Piece[], next: Piece): void {
+  const last = line.at(-1);
+  const end = last?.str.slice(-1) ?? "";
+  const start = next.str.slice(0, 1);
+  const [accent, letter] = ACCENTS.has(end) ? [end, start] : [start, end];
+  if (!last || !ACCENTS.has(accent) || !/\p{L}/u.test(letter) || !isOver(last, next)) {
+    line.push(next);
+    return;
+  }
+  const whole = `${letter === "ı" ? "i" : letter}${ACCENTS.get(accent)}`.normalize("NFC");
+  // A wide letter ends behind its cedilla, which leaves a gap that is no blank.
+  const rest = next.str.replace(/^¸ (?=\p{Ll})/u, "¸").slice(1);
+  const x = Math.min(last.x, next.x);
+  const str = last.str.slice(0, -1) + whole + rest;
+  line[line.length - 1] = { ...next, str, x, width: next.x + next.width - x };
+}
+
+/** Whether `next` begins over the last letter of `last`. */
+function isOver(last: Piece, next: Piece): boolean {
+  const overlap = last.x + last.width - next.x;
+  const { height } = next;
+  return overlap > height / 5 && overlap < height && Math.abs(last.y - next.y) < height;
 }
 
 /**

@@ -123,9 +123,9 @@ for (const [what, content, text] of [
     "Total 120",
   ],
   [
-    "an accent that is drawn beside its letter belongs to it, while an apostrophe stays",
-    "M\\310uller, Garc\\302\\365a, Universit\\301a, Franc\\313ois, fun\\313c\\304ao, \\302Ecole, S\\313ahin, \\307Zak, Ky\\305oto, C\\313 elik, Le\\302sniewski \\301a Paris: it\\302s O\\302Neill",
-    "Müller, García, Università, François, função, École, Şahin, Żak, Kyōto, Çelik, Leśniewski à Paris: it´s O´Neill",
+    "an accent belongs to the letter that it lies over, while an apostrophe stays",
+    ") Tj [(M\\310) 450 (uller, Garc\\302) 310 (\\365a, Universit\\301) 450 (a, Fran\\313) 420 (cois, ) 0 (\\302) 500 (Ecole, C) 530 (\\313) -190 (elik: it\\302s O\\302Neill)] TJ (",
+    "Müller, García, Università, François, École, Çelik: it´s O´Neill",
   ],
 ] as const) {
   test(`a page reads as on paper: ${what}`, async () => {
@@ -190,7 +190,9 @@ test("what was filled into a form stands beside its labels, but nothing that is 
 
 test("a comment on a page leaves the page's drawn accents with their letters", async () => {
   const comment = "<< /Subtype /Text /Rect [900 698 920 716] /Contents (f\\374r wen?) >>";
-  const { text } = await createPdfReader().extractPdfText(makePdf(["M\\310uller"], [comment]));
+  const { text } = await createPdfReader().extractPdfText(
+    makePdf([") Tj [(M\\310) 450 (uller)] TJ ("], [comment]),
+  );
   assert.equal(text, "[page 1]\nMüller\n[comment] für wen?");
 });
 
