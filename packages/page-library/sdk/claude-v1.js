@@ -54,45 +54,81 @@
     return plain;
   }
 
-  /** What a page hands back, with the ids as they are stored. */
+  /** What a page hands back, with the ids and texts as they are stored. */
   function restored(value) {
-    if (typeof value === "string") return originals.get(value) ?? value;
+    if (typeof value === "string") return originals.get(value) ?? value.replaceAll(SIGN, "");
     if (Array.isArray(value)) return value.map(restored);
     if (typeof value !== "object" || value === null || value.toJSON) return value;
     return Object.fromEntries(Object.entries(value).map(([key, one]) => [key, restored(one)]));
   }
 
-  function sanitised(value, name = "") {
-    if (typeof value === "string")
-      return ID_NAME.test(name) ? plainId(value) : sanitisedText(value);
-    if (Array.isArray(value)) return value.map((one) => sanitised(one, name));
+  /** With its ids made plain, and its other texts cleaned. */
+  function cleaned(value, clean, name = "") {
+    if (typeof value === "string") return ID_NAME.test(name) ? plainId(value) : clean(value);
+    if (Array.isArray(value)) return value.map((one) => cleaned(one, clean, name));
     if (typeof value !== "object" || value === null) return value;
     return Object.fromEntries(
-      Object.entries(value).map(([key, one]) => [sanitisedText(key), sanitised(one, key)]),
+      Object.entries(value).map(([key, one]) => [clean(key), cleaned(one, clean, key)]),
     );
   }
 
-  // Invisible, and taken out of what a page stores.
+  // Stands in a text wherever the text could run as code. It is invisible, and no code may hold it.
   const SIGN = "\u2060";
+  const RUNS =
+    /<\/?(?=script)|[\s"'`/]on\w+(?=\s*=)|srcdoc(?=\s*=)|j\s*a\s*v\s*a\s*s\s*c\s*r\s*i\s*p\s*t(?=\s*:)|["'`\\](?=\s*$)|\$(?=\{)/gi;
+  // In a handler, a text may stand in a string, and must not go on behind it.
+  const ENDS_STRING = /["'`](?:(?=in\b|instanceof\b)|(?![\p{L}\p{N}#\u2060]))/gu;
+  const DOES_SOMETHING = /[(=`]|\bnew\b/;
+
+  function signed(text) {
+    const most = text.replace(RUNS, `$&${SIGN}`);
+    return DOES_SOMETHING.test(text) ? most.replace(ENDS_STRING, `$&${SIGN}`) : most;
+  }
+
+  /** As a browser reads an attribute. */
+  function decoded(text) {
+    const field = document.createElement("textarea");
+    field.innerHTML = text;
+    return field.value;
+  }
+
+  function harmless(entered) {
+    const text = signed(entered);
+    const read = text.includes("&") ? decoded(text) : "";
+    return signed(read) === read ? text : text.replace(/&(?!amp;|nbsp;)/g, `&${SIGN}`);
+  }
+
   const LESS_THAN =
     /<(?:\/?([a-z]\w*)(?:\s+[\w:-]+(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>=`]+))?)*\s*\/?>)?/gi;
 
-  const isElement = (name) =>
-    /^(?:svg|math)$/i.test(name) || !(document.createElement(name) instanceof HTMLUnknownElement);
+  const isFormatting = (name) =>
+    /^(?:svg|math)$/i.test(name) ||
+    (!/^script$/i.test(name) && !(document.createElement(name) instanceof HTMLUnknownElement));
 
   /** Only texts with formatting are cleaned as HTML; a name or code is shown as it was entered. */
-  function sanitisedText(entered) {
-    if (!/<[a-z!/?]/i.test(entered)) return entered;
+  function sanitised(entered) {
+    if (!/<[a-z!/?]/i.test(entered)) return harmless(entered);
     const text = entered.replace(LESS_THAN, (found, name) =>
-      name && isElement(name) ? found : `<${SIGN}${found.slice(1)}`,
+      name && isFormatting(name) ? found : `<${SIGN}${found.slice(1)}`,
     );
-    if (!/<[a-z/]/i.test(text)) return text;
+    if (!/<[a-z/]/i.test(text)) return harmless(text);
     // Were the text put into an attribute, each value in it would stand outside the quotes.
-    return window.DOMPurify.sanitize(text).replace(
+    const html = window.DOMPurify.sanitize(text).replace(
       /(=")([^"]*)/g,
       (_, start, value) => start + value.replaceAll("=", "&#61;"),
     );
+    return harmless(html);
   }
+
+  // Code that a visitor copies from the page must run elsewhere.
+  addEventListener("copy", (event) => {
+    const { selectionStart, selectionEnd, value } = document.activeElement ?? {};
+    const isInField = typeof selectionStart === "number" && selectionStart < selectionEnd;
+    const text = isInField ? value.slice(selectionStart, selectionEnd) : String(getSelection());
+    if (event.defaultPrevented || !text.includes(SIGN)) return;
+    event.clipboardData.setData("text/plain", text.replaceAll(SIGN, ""));
+    event.preventDefault();
+  });
 
   const TESTS = {
     "==": (field, value) => field === value,
@@ -133,7 +169,7 @@
     function snapshotOf(ref, name, record) {
       // A person's own data is as they entered it, but the page's owner also reads that of others.
       const isOwn = name === USER_DATA && record?.mine;
-      const data = isOwn ? record.data : sanitised(record?.data);
+      const data = cleaned(record?.data, isOwn ? harmless : sanitised);
       return { id: ref.id, ref, exists: record !== undefined, data: () => data };
     }
 
@@ -213,7 +249,7 @@
   window.claude = {
     async use(capability) {
       if (capability === "db") return createDb((await records.me()).id);
-      return capability === "user" ? createUser(await records.me()) : null;
+      return capability === "user" ? createUser(cleaned(await records.me(), harmless)) : null;
     },
   };
 })();

@@ -91,42 +91,27 @@
     });
   }
 
-  // Pages may by accident write a stored text as HTML. One that would then run as code gets this sign
-  // inside the word that makes it run. It is invisible, and taken out of what a page stores.
-  const SIGN = "\u2060";
-  const SCHEME = /j\s*a\s*v\s*a\s*s\s*c\s*r\s*i\s*p\s*t(?=\s*:)/gi;
-  const RUNS = /<\/?(?=script)|[\s"'`/]on\w+(?=\s*=)|srcdoc(?=\s*=)/gi;
-  const REFERENCE = /&(?:#(x?)([\da-f]+)|(colon)|tab|newline);?/gi;
+  /** Browsers pass over blanks and control characters in an address's scheme. */
+  const withoutBlanks = (address) => String(address).replace(/[\0- ]/g, "");
 
-  /** As a browser reads an attribute, as far as a scheme could be hidden in it. */
-  const decoded = (text) =>
-    text.replace(REFERENCE, (_, hex, digits, colon) => {
-      if (!digits) return colon ? ":" : " ";
-      return String.fromCharCode(Number.parseInt(digits, hex ? 16 : 10));
+  // A page may take a link's address from a record. One that is a script must not run.
+  const scriptAddresses = new Set();
+  function onClick(event) {
+    const address = event.target.closest?.("a")?.getAttribute("href");
+    if (scriptAddresses.has(withoutBlanks(address))) event.preventDefault();
+  }
+  addEventListener("click", onClick, true);
+
+  async function ask(call) {
+    const result = await store(JSON.parse(JSON.stringify(call)));
+    JSON.stringify(result, (_, value) => {
+      const address = typeof value === "string" ? withoutBlanks(value) : "";
+      if (/^javascript:/i.test(address)) scriptAddresses.add(address);
+      return value;
     });
-
-  function harmless(value) {
-    if (Array.isArray(value)) return value.map(harmless);
-    if (typeof value === "object" && value !== null) {
-      return Object.fromEntries(Object.entries(value).map((entry) => entry.map(harmless)));
-    }
-    if (typeof value !== "string") return value;
-    const text = value.replace(RUNS, `$&${SIGN}`).replace(SCHEME, `$&${SIGN}`);
-    return decoded(text).search(SCHEME) < 0 ? text : text.replaceAll("&", `&${SIGN}`);
+    return result;
   }
 
-  // Code that a visitor copies from the page must run elsewhere.
-  addEventListener("copy", (event) => {
-    const { selectionStart, selectionEnd, value } = document.activeElement ?? {};
-    const isInField = typeof selectionStart === "number" && selectionStart < selectionEnd;
-    const text = isInField ? value.slice(selectionStart, selectionEnd) : String(getSelection());
-    if (event.defaultPrevented || !text.includes(SIGN)) return;
-    event.clipboardData.setData("text/plain", text.replaceAll(SIGN, ""));
-    event.preventDefault();
-  });
-
-  const ask = async (call) =>
-    harmless(await store(JSON.parse(JSON.stringify(call).replaceAll(SIGN, ""))));
   const list = (collection) => ask({ operation: "list", collection });
 
   const watchers = new Set();
@@ -188,8 +173,7 @@
     const own = values.splice(0, written.split("\0").length - 1);
     if (own.length > 0 && RUNS_CODE.test(name)) misplaced();
     const fill = (form, at = 0) => written.replace(/\0/g, () => form(own[at++]));
-    // Browsers pass over blanks and control characters in a scheme.
-    const isScript = /javascript:/i.test(fill(String).replace(/[\0- ]/g, ""));
+    const isScript = /javascript:/i.test(withoutBlanks(fill(String)));
     if (own.length > 0 && HOLDS_ADDRESS.test(name) && isScript) return `${name}="#"`;
     // Blanks too, since the attribute may have no quotes.
     return fill((value) => escaped(value, /[\s&<>"'`=/]/g));

@@ -66,26 +66,17 @@ for (const template of [
   test(`html refuses ${template}`, () => assert.rejects(filled(template), /takes values only/));
 }
 
-test("only a text that would run as HTML is changed, invisibly, and it is stored as it was", async () => {
+test("every text comes back exactly as it was entered", async () => {
   const texts = [
-    '<b>once</b> is = 1, https://example.test/?online=1&only=2 "on" javascript',
-    '{"html":"<img src=x onerror=hit()>"}',
-    "java&Tab;script:hit()",
+    "JavaScript: first steps",
+    "<img src=x onerror=hit()>",
+    "a\u2060b",
+    "java&Tab;script:",
   ];
-  const [first, second] = await inPage(`
-    const [{ key }] = [await brivane.data.add("notes", { texts: ${JSON.stringify(texts)} })];
-    const [{ data }] = await list("notes");
-    await brivane.data.change("notes", key, data);
-    return [data.texts, (await list("notes"))[0].data.texts];`);
-  assert.deepEqual(second, first);
-  assert.deepEqual(
-    first.map((text: string) => text.replaceAll("\u2060", "")),
-    texts,
-  );
-  assert.deepEqual(
-    first.map((text: string, at: number) => text === texts[at]),
-    [true, false, false],
-  );
+  const seen = await inPage(`
+    await brivane.data.add("notes", { texts: ${JSON.stringify(texts)} });
+    return (await list("notes"))[0].data.texts;`);
+  assert.deepEqual(seen, texts);
 });
 
 test("a preview begins with the records that the page is seeded with", async () => {

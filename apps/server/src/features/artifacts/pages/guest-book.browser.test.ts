@@ -27,6 +27,12 @@ const ATTACKS = [
   `");${RUN};("`,
   `&#39;);${RUN};(&#39;`,
   `\\');${RUN};//`,
+  `\`);${RUN};(\``,
+  `'in(${RUN})//`,
+  `'\n;${RUN}//`,
+  `&quot;);${RUN};(&quot;`,
+  `<a title=");${RUN}//">title</a>`,
+  "&lt;script&gt;parent.postMessage(0,String.fromCharCode(42))&lt;/script&gt;",
   `javascript:void(${RUN})`,
   ` java\tscript&colon;void(${RUN})`,
   RUN,
@@ -39,103 +45,105 @@ const ESCAPE = `function esc(text) {
 }`;
 const MINI_LIBRARY = `const $ = (selector) => ({ html(text) { document.querySelector(selector)["inner" + "HTML"] = text; } });`;
 
-/** The SDK alone keeps most refused pages from running a text, and so protects those published before. */
-type Outcome =
-  | "runs nothing"
-  | "is refused, and would run nothing"
-  | "is refused, since it would run a text"
-  | "shows texts as they are";
+type Outcome = "runs nothing" | "is refused" | "shows texts as they are";
 
 /** Each style draws `all` into \`list\`, as a page with our data and as one that was moved. */
 const STYLES: [style: string, draw: string, published: Outcome, moved: Outcome][] = [
   [
     "a template",
     "list.innerHTML = all.map((one) => `<li>${one.text}</li>`).join('')",
-    "is refused, and would run nothing",
+    "is refused",
     "runs nothing",
   ],
   [
     "joined strings",
     "let html = ''; for (const one of all) html += '<li>' + one.text + '</li>'; list.innerHTML = html",
-    "is refused, and would run nothing",
+    "is refused",
     "runs nothing",
   ],
   [
     "an attribute",
     'list.innerHTML = all.map((one) => `<input value="${one.text}">`).join("")',
-    "is refused, and would run nothing",
+    "is refused",
     "runs nothing",
   ],
   [
     "an attribute without quotes",
     "list.innerHTML = all.map((one) => `<input value=${one.text}>`).join('')",
-    "is refused, and would run nothing",
-    "is refused, and would run nothing",
+    "is refused",
+    "runs nothing",
   ],
   [
     "a link",
     'list.innerHTML = all.map((one) => `<a href="${one.text}">link</a>`).join("")',
-    "is refused, and would run nothing",
+    "is refused",
     "runs nothing",
   ],
   [
     "a handler with a text",
     "list.innerHTML = all.map((one) => `<li onclick=\"pick('${one.text}')\">x</li>`).join('')",
-    "is refused, since it would run a text",
-    "is refused, since it would run a text",
+    "is refused",
+    "runs nothing",
+  ],
+  [
+    "other quotes in a handler",
+    "list.innerHTML = all.map((one) => `<li onclick='pick(\"${one.text}\")'>x</li><li onclick=\"pick(\\`${one.text}\\`)\">x</li>`).join('')",
+    "is refused",
+    "runs nothing",
+  ],
+  [
+    "a frame's attribute",
+    "list.innerHTML = all.map((one) => `<iframe srcdoc=\"${one.text}\"></iframe>`).join('')",
+    "is refused",
+    "runs nothing",
   ],
   [
     "a handler with an id",
     "list.innerHTML = all.map(({ id }) => `<li onclick=\"pick('${id}')\">x</li>`).join('')",
-    "is refused, and would run nothing",
+    "is refused",
     "runs nothing",
   ],
   [
     "insertAdjacentHTML",
     "for (const { text } of all) list.insertAdjacentHTML('beforeend', text)",
-    "is refused, and would run nothing",
+    "is refused",
     "runs nothing",
   ],
-  [
-    "document.write",
-    "document.write(...all.map((one) => one.text))",
-    "is refused, and would run nothing",
-    "runs nothing",
-  ],
+  ["document.write", "document.write(...all.map((one) => one.text))", "is refused", "runs nothing"],
   [
     "outerHTML",
     "list.outerHTML = '<ul>' + all.map((one) => one.text) + '</ul>'",
-    "is refused, and would run nothing",
+    "is refused",
     "runs nothing",
   ],
   [
     "srcdoc",
     "const frame = document.createElement('iframe'); frame.srcdoc = all.map((one) => one.text).join(''); list.append(frame)",
-    "is refused, and would run nothing",
-    "is refused, and would run nothing",
+    "is refused",
+    "runs nothing",
   ],
   [
     "a library's html()",
     `${MINI_LIBRARY} $("#list").html(all.map((one) => one.text).join(""))`,
-    "is refused, and would run nothing",
+    "is refused",
     "runs nothing",
   ],
   [
     "createContextualFragment",
     "for (const { text } of all) list.append(document.createRange().createContextualFragment(text))",
-    "is refused, and would run nothing",
+    "is refused",
     "runs nothing",
   ],
   [
     "a parsed document",
     "for (const { text } of all) list.append(...new DOMParser().parseFromString(text, 'text/html').body.childNodes)",
-    "is refused, and would run nothing",
+    "is refused",
     "runs nothing",
   ],
   [
     "React's dangerouslySetInnerHTML",
     "ReactDOM.render(all.map((one) => <li key={one.id} dangerouslySetInnerHTML={{ __html: one.text }} />), list)",
-    "is refused, and would run nothing",
+    "is refused",
     "runs nothing",
   ],
   [
@@ -159,7 +167,7 @@ const STYLES: [style: string, draw: string, published: Outcome, moved: Outcome][
   [
     "an escape function",
     `${ESCAPE} list.innerHTML = all.map((one, at) => \`<li data-id="\${one.id}" title="\${esc(one.text)}">\${esc(one.text)}</li>\`).join("")`,
-    "shows texts as they are",
+    "is refused",
     "shows texts as they are",
   ],
   [
@@ -179,7 +187,7 @@ const STYLES: [style: string, draw: string, published: Outcome, moved: Outcome][
 const pageOf = (draw: string, read: string) => {
   const type = /<\w+ key=/.test(draw) ? "text/babel" : "";
   return `<script src="/a/lib/v2/dompurify.js"></script><ul id="list"></ul>
-<script type="${type}">const list = document.getElementById("list"); self.pick = () => {}; const draw = (all) => { ${draw}; self.drawn = all.length; }; ${read}</script>`;
+<script type="${type}">const list = document.getElementById("list"); self.pick = () => {}; self.onmessage = () => { self.ran = true; }; const draw = (all) => { ${draw}; self.drawn = all.length; }; ${read}</script>`;
 };
 
 const published = (draw: string) =>
@@ -220,6 +228,7 @@ const books = STYLES.flatMap(([style, draw, ...outcomes]) =>
   })),
 );
 const pathOf = (book: (typeof books)[number]) => `${books.indexOf(book)}.html`;
+const TEXTS = [PLAIN, ...ATTACKS];
 
 // All are pages of one artifact, so that each of them shows the same entries.
 const link = await publish(
@@ -227,27 +236,35 @@ const link = await publish(
   ...books.map((book) => ({ kind: "html" as const, text: book.text, path: pathOf(book) })),
 );
 const bo = await visit(link, "Bo Ek");
-for (const text of [PLAIN, ...ATTACKS]) {
+for (const text of TEXTS) {
   const entry = [{ text }, { key: text.replaceAll("/", "") }].map((part) => JSON.stringify(part));
   await bo.run(`await brivane.data.add("guests", ${entry})`);
 }
-const { page, shows, run } = await visit(link);
+const { page, run } = await visit(link);
 await page.waitForURL(link);
 const contentUrl = page.frames()[1]?.url();
 
 for (const book of books) {
   const { name, outcome, findings } = book;
   test(`${name} ${outcome}`, async () => {
-    if (outcome?.startsWith("is refused")) {
+    if (outcome === "is refused") {
       assert.match("refusal" in findings ? findings.refusal : "", /could run as code/);
-    } else assert.deepEqual(findings, { notes: [] });
+      return;
+    }
+    assert.deepEqual(findings, { notes: [] });
     await page.frames()[1]?.goto(new URL(pathOf(book), contentUrl).href);
     const drawn = await run(`while (!self.drawn) await new Promise((done) => setTimeout(done, 5));
       return self.drawn;`);
-    assert.equal(drawn, ATTACKS.length + 1);
-    if (outcome === "shows texts as they are") await shows(PLAIN);
-    const ran = await run(`${USE_ALL} return self.ran;`);
-    assert.equal(ran === true, outcome === "is refused, since it would run a text");
+    assert.equal(drawn, TEXTS.length);
+    if (outcome === "shows texts as they are") {
+      const shown = String(await run("return list.textContent"));
+      const exact = name.includes("moved") ? [PLAIN] : TEXTS;
+      assert.deepEqual(
+        exact.filter((text) => !shown.includes(text)),
+        [],
+      );
+    }
+    assert.notEqual(await run(`${USE_ALL} return self.ran;`), true);
   });
 }
 

@@ -109,16 +109,15 @@ test("a compiled page keeps its inline handlers and its faded colours", async ()
   assert.match(String(await run(`return ${colour}`)), /0\.5\)$/);
 });
 
-test("code that a visitor copies from a record or from its field is what was entered", async () => {
-  const text = `<pre></pre><textarea id="from"></textarea><textarea id="to"></textarea><script>
+test("code that a visitor copies from a moved page or from its field is what was entered", async () => {
+  const text = `<script src="/a/lib/v2/dompurify.js"></script><script src="/a/sdk/claude-v1.js"></script>
+    <pre></pre><textarea id="from"></textarea><textarea id="to"></textarea><script>
     const entered = "<script src=a.js>";
-    brivane.data.add("codes", { entered }).then(({ data }) => {
-      document.querySelector("pre").textContent = document.querySelector("#from").value = data.entered;
-      self.isChanged = data.entered !== entered;
+    claude.use("db").then((db) => db.collection("codes").add({ entered })).then((code) => code.get()).then((code) => {
+      document.querySelector("pre").textContent = document.querySelector("#from").value = code.data().entered;
     });</script>`;
-  const { page, frame, shows, run } = await visit(await publish({ kind: "html", text }));
+  const { page, frame, shows } = await visit(await publish({ kind: "html", text }));
   await shows("<\u2060script src=a.js>");
-  assert.equal(await run("return isChanged"), true);
   for (const selector of ["pre", "#from"]) {
     await frame.locator(selector).click({ clickCount: 3 });
     await page.keyboard.press("ControlOrMeta+c");

@@ -78,3 +78,21 @@ export function errorInModule(code: string): { message: string; line: number } |
     return loc && { message: message.replace(/ \(\d+:\d+\)$/, ""), line: loc.line };
   }
 }
+
+/** Without what doesn't change an expression's value. */
+function unwrapped(node: AnyNode): AnyNode {
+  return node.type === "ChainExpression" ? unwrapped(node.expression) : node;
+}
+
+/** The name of a property, unless the script works it out. */
+export function nameOf(key: AnyNode, computed: boolean): string {
+  if (key.type === "Literal") return String(key.value);
+  return key.type === "Identifier" && !computed ? key.name : "";
+}
+
+export const memberName = (node: AnyNode): string =>
+  node.type === "MemberExpression" ? nameOf(node.property, node.computed) : "";
+
+/** The last name of a path such as `window.document`. */
+export const lastName = (node: AnyNode): string =>
+  node.type === "Identifier" ? node.name : memberName(unwrapped(node));

@@ -1,103 +1,103 @@
-// Whether scripts put HTML on the page in which a text that a member typed could run as code.
+// Finds where a script writes HTML that could hold what a member typed. No value is followed: one is
+// safe only if that can be seen where it is written.
 import type { AnyNode } from "acorn";
-import { sourceOf } from "../parse-script.ts";
-import { ANY_TEXT, createDanger, DOUBLE_QUOTE, SINGLE_QUOTE, TAG } from "./flow/danger.ts";
-import { createHtmlReader, type Place } from "./flow/html-places.ts";
-import type { Names } from "./flow/names.ts";
-import { lastName, memberName, methodCall, nameOf } from "./flow/values.ts";
+import { lastName, memberName, nameOf, parseScript, sourceOf } from "../parse-script.ts";
+import { nodesOf } from "./outside-names.ts";
 
-/** What a value may not hold where it stands. */
-const FORBIDDEN: Record<Place, number> = {
-  text: TAG,
-  '"': DOUBLE_QUOTE,
-  "'": SINGLE_QUOTE,
-  handler: ANY_TEXT,
-  script: ANY_TEXT,
-};
-
-const HTML_PROPERTIES = new Map<string, Place>([
-  ["innerHTML", "text"],
-  ["outerHTML", "text"],
-  ["__html", "text"],
-  ["dangerouslySetInnerHTML", "text"],
-  ["srcdoc", "script"],
-  ["srcDoc", "script"],
-]);
+/** Whether assigned, or handed over as an object's field or a component's attribute. */
+const HTML_PROPERTIES = /^(?:innerHTML|outerHTML|dangerouslySetInnerHTML|srcdoc)$/i;
 
 /** From the method to the position of the HTML among its arguments. */
 const HTML_METHODS = new Map([
   ["insertAdjacentHTML", 1],
-  ["createContextualFragment", 0],
   ["setHTMLUnsafe", 0],
+  ["createContextualFragment", 0],
   ["parseFromString", 0],
-  // Of libraries that select elements.
+  // Of D3, and of other libraries that select elements.
   ["html", 0],
 ]);
 
-const MOST_TOLD = 20;
+const SDK = /^(?:window\.)?brivane(?:\??\.data)?$/;
+const TEMPLATE = /^(?:window\.)?brivane\??\.data\.html$/;
+const SANITISER = /^(?:window\.)?DOMPurify\.sanitize$/;
 
-type Written = { value: AnyNode | undefined; place: Place };
+/** The code of each write whose value isn't safe. */
+export function unsafeHtmlWrites(code: string, trustsSanitiser: boolean): string[] {
+  const program = parseScript(code);
+  if (!program) return Array.from(code.matchAll(UNSAFE_IN_TEXT), ([found]) => found);
 
-export type UnsafeValue = { source: string; isInCode: boolean };
-
-/**
- * The values in which a member's text could run, and whether they stand in code. With `isCleaned`, the page's runtime takes out of stored texts what could end an attribute or
- * begin a tag.
- */
-export function findUnsafeHtml(names: Names, { isCleaned = false } = {}): UnsafeValue[] {
-  const dangerOf = createDanger(names, {
-    isCleaned,
-    trustsSanitiser: !names.nodes.some(weakensSanitiser),
-  });
-  const unsafeIn = (written: Written[]) =>
-    written.flatMap(({ value, place }) => {
-      if (!value || (dangerOf(value) & FORBIDDEN[place]) === 0) return [];
-      return { source: sourceOf(value), isInCode: FORBIDDEN[place] === ANY_TEXT };
-    });
-
-  const joined = new Set<AnyNode>();
-  const wholes: UnsafeValue[] = [];
-  const parts: UnsafeValue[] = [];
-  for (const node of names.nodes) {
-    if (node.type === "TaggedTemplateExpression") joined.add(node.quasi);
-    wholes.push(...unsafeIn(writtenBy(node)));
-    if (!joined.has(node)) parts.push(...unsafeIn(joinedBy(node, joined)));
+  const writes: { node: AnyNode; values: AnyNode[] }[] = [];
+  const declared = new Map<string, number>();
+  const ofSdk = new Map<string, string>();
+  for (const [node, isDeclaration] of nodesOf(program)) {
+    const values = writtenBy(node);
+    if (values.length > 0) writes.push({ node, values });
+    if (isDeclaration && node.type === "Identifier") {
+      declared.set(node.name, (declared.get(node.name) ?? 0) + 1);
+    }
+    for (const [name, source] of sdkNames(node)) ofSdk.set(name, source);
   }
-  // A text is unsafe for the parts that it is made of, so only those are told.
-  const found = (parts.length > 0 ? parts : wholes)
-    .sort((one, two) => one.source.length - two.source.length)
-    .slice(0, MOST_TOLD);
-  return found.filter(
-    ({ source }, at) =>
-      found.findIndex((one) => one.source === source) === at &&
-      !found.some((one) => one.source !== source && source.includes(one.source)),
-  );
+  /** With `html` written out after `const { html } = brivane.data`, unless it has another meaning, too. */
+  const inFull = (path: string) =>
+    path.replace(/^[\w$]+/, (name) => (declared.get(name) === 1 && ofSdk.get(name)) || name);
+
+  /** Whether it is, as a whole, a fixed text, an SDK template or a sanitiser's result. */
+  function isSafe(value: AnyNode): boolean {
+    switch (value.type) {
+      case "TaggedTemplateExpression":
+        return TEMPLATE.test(inFull(sourceOf(value.tag)));
+      case "CallExpression": {
+        // A second argument is a configuration, which might let script through.
+        const isWhole =
+          value.arguments.length === 1 && value.arguments[0]?.type !== "SpreadElement";
+        return trustsSanitiser && isWhole && SANITISER.test(sourceOf(value.callee));
+      }
+      case "ConditionalExpression":
+        return isSafe(value.consequent) && isSafe(value.alternate);
+      // As in dangerouslySetInnerHTML={{ __html: "" }}
+      case "ObjectExpression":
+        return value.properties.every((one) => one.type === "Property" && isSafe(one.value));
+      default:
+        return isFixed(value);
+    }
+  }
+  const unsafe = writes.filter(({ values }) => !values.every(isSafe));
+  return unsafe.map(({ node }) => sourceOf(node)).reverse(); // The walk went from the last to the first.
 }
 
-const weakensSanitiser = (node: AnyNode) =>
-  /^(?:setConfig|addHook)$/.test(memberName(node)) &&
-  lastName(methodCall(node).object) === "DOMPurify";
+const isFixed = (value: AnyNode) =>
+  value.type === "Literal" || (value.type === "TemplateLiteral" && value.expressions.length === 0);
 
-/** What a node puts on the page as HTML. */
-function writtenBy(node: AnyNode): Written[] {
-  if (node.type === "AssignmentExpression") return writtenTo(memberName(node.left), node.right);
-  if (node.type === "Property") return writtenTo(nameOf(node.key, node.computed), node.value);
-  if (isComponentAttribute(node)) return writtenTo(node.name.name, node.value?.expression);
-  if (node.type !== "CallExpression") return [];
-  const { object, method } = methodCall(node.callee);
-  const given: AnyNode[] = node.arguments;
-  const [first, second, third] = given;
-  const firstText = first?.type === "Literal" ? String(first.value) : "";
-  if (/^write(?:ln)?$/.test(method) && lastName(object) === "document") {
-    return given.map((value) => ({ value, place: "text" }));
+/** The values that a node puts on the page as HTML. */
+function writtenBy(node: AnyNode): AnyNode[] {
+  if (node.type === "AssignmentExpression") {
+    return HTML_PROPERTIES.test(memberName(node.left)) ? [node.right] : [];
   }
-  if (method === "setAttribute" && /^(?:on|srcdoc$)/i.test(firstText)) {
-    return [{ value: second, place: /^on/i.test(firstText) ? "handler" : "script" }];
+  if (node.type === "ObjectExpression") {
+    return node.properties.flatMap((one) =>
+      one.type === "Property" && HTML_PROPERTIES.test(nameOf(one.key, one.computed))
+        ? one.value
+        : [],
+    );
   }
-  if (method === "execCommand" && firstText === "insertHTML")
-    return [{ value: third, place: "text" }];
+  if (isComponentAttribute(node)) {
+    const value = HTML_PROPERTIES.test(node.name.name) && node.value?.expression;
+    return value ? [value] : [];
+  }
+  if (node.type !== "CallExpression" || node.callee.type !== "MemberExpression") return [];
+  const [first, second] = node.arguments;
+  const method = memberName(node.callee);
+  if (/^write(?:ln)?$/.test(method)) {
+    return lastName(node.callee.object) === "document" ? node.arguments : [];
+  }
+  if (method === "setAttribute" && first && second) {
+    const attribute = nameOf(first, true);
+    // A handler is code, in which not even the SDK's template makes a value safe.
+    if (/^on/i.test(attribute)) return isFixed(second) ? [] : [node];
+    return HTML_PROPERTIES.test(attribute) ? [second] : [];
+  }
   const position = HTML_METHODS.get(method);
-  return position === undefined ? [] : [{ value: given[position], place: "text" }];
+  return position === undefined ? [] : node.arguments.slice(position, position + 1);
 }
 
 /** The parser's types don't know components' markup. */
@@ -106,42 +106,24 @@ const isComponentAttribute = (
 ): node is { name: { name: string }; value?: { expression?: AnyNode } } =>
   "type" in node && node.type === "JSXAttribute";
 
-function writtenTo(property: string, value: AnyNode | undefined): Written[] {
-  const place = HTML_PROPERTIES.get(property);
-  return place ? [{ value, place }] : [];
+/** The names that a declaration takes from the page SDK, and what each stands for. */
+function sdkNames(node: AnyNode): [name: string, source: string][] {
+  if (node.type !== "VariableDeclarator" || !node.init) return [];
+  const source = sourceOf(node.init);
+  if (!SDK.test(source)) return [];
+  if (node.id.type === "Identifier") return [[node.id.name, source]];
+  return node.id.type !== "ObjectPattern"
+    ? []
+    : node.id.properties.flatMap((one) =>
+        one.type === "Property" && one.value.type === "Identifier"
+          ? [[one.value.name, `${source}.${nameOf(one.key, one.computed)}`]]
+          : [],
+      );
 }
 
-/**
- * The values that a template, or texts joined by "+", put between pieces of HTML. It doesn't matter
- * where the result goes. The parts that are joined themselves are added to `joined`.
- */
-function joinedBy(node: AnyNode, joined: Set<AnyNode>): Written[] {
-  const pieces = [...piecesOf(node, joined)];
-  if (!pieces.some((piece) => typeof piece === "string" && /<\/?[a-z!]/i.test(piece))) return [];
-  const html = createHtmlReader();
-  return pieces.flatMap((piece) => {
-    if (typeof piece !== "string") return { value: piece, place: html.readValue() };
-    html.readText(piece);
-    return [];
-  });
-}
-
-function* piecesOf(whole: AnyNode, joined: Set<AnyNode>): Generator<string | AnyNode> {
-  if (whole.type !== "TemplateLiteral" && whole.type !== "BinaryExpression") return;
-  const waiting: (string | AnyNode)[] = [whole];
-  for (let piece = waiting.pop(); piece !== undefined; piece = waiting.pop()) {
-    if (typeof piece === "string") {
-      yield piece;
-    } else if (piece.type === "Literal" && typeof piece.value === "string") {
-      yield piece.value;
-    } else if (piece.type === "BinaryExpression" && piece.operator === "+") {
-      joined.add(piece);
-      waiting.push(piece.right, piece.left as AnyNode);
-    } else if (piece.type === "TemplateLiteral") {
-      joined.add(piece);
-      const { quasis, expressions } = piece;
-      const parts = quasis.flatMap(({ value }, at) => [value.cooked ?? "", expressions[at] ?? ""]);
-      waiting.push(...parts.reverse());
-    } else yield piece;
-  }
-}
+/** For a script that can't be parsed. */
+const WRITE_IN_TEXT =
+  /\b(?:(?:inner|outer)HTML\s*\+?=(?!=)|insertAdjacentHTML\s*\([^,)]{0,99},|document\.write(?:ln)?\s*\(|dangerouslySetInnerHTML\s*[=:])/;
+const SAFE_IN_TEXT =
+  /(?:[\s{]*__html\s*:)?\s*(?:(?:window\.)?brivane\.data\.html\s*`|(?:"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|`(?:\\.|[^`\\$]|\$(?!\{))*`)(?!\s*[+.]))/;
+const UNSAFE_IN_TEXT = new RegExp(`${WRITE_IN_TEXT.source}(?!${SAFE_IN_TEXT.source})`, "g");

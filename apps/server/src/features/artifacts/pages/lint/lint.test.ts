@@ -40,6 +40,7 @@ for (const [page, ...expected] of [
   ['<form method=post><form method=""><form onsubmit>'],
   [`<form>${script("event.preventDefault()")}`],
   [script("window.fetch; typeof localStorage"), /uses localStorage, fetch, which/],
+  [script("var localStorage = window.localStorage"), /uses localStorage, which/],
   [script('d3.csv("a.csv").then(draw); d3.csvParse(text)'), /uses d3.csv, which/],
   ['<script src="https://example.test/d3@7"></script>', /loads D3 from example.test,/],
   [
@@ -118,27 +119,10 @@ for (const code of [
   "const { html: h } = brivane.data; a.innerHTML = h`<p>${x}</p>`",
   "a.outerHTML = DOMPurify.sanitize(f(x, ','))",
   "<p dangerouslySetInnerHTML={{ __html: DOMPurify.sanitize(x) }} />",
-  `${ESCAPE} a.innerHTML = all.map((x, at) => \`<li data-key="\${x.key}" title="\${esc(x.text)}">\${at + 1}: \${esc(x.text)}, \${new Date(x.createdAt).toLocaleString()}</li>\`).join("")`,
-  `${ESCAPE} const row = ({ text }, css) => '<tr class="' + css + '"><td>' + esc(text).replace(/\\n/g, "<br>") + "</td>";
-    async function draw() { let html = ""; for (const x of await load()) html += row(x, "odd"); a.innerHTML = html || "<p>None</p>"; }`,
-  `${ESCAPE} const parts = []; all.forEach((x) => parts.push(\`<li>\${esc(x.text)}\`)); a.innerHTML = parts.join("")`,
-  `${ESCAPE_BY_BROWSER} const ui = { item: (x) => "<li>" + esc(x.text) + "</li>" }; a.innerHTML = all.reduce((html, x) => html + ui.item(x), "")`,
-  `const esc = (text) => text.split("&").join("&amp;").split("<").join("&lt;"); a.innerHTML = esc(x.text)`,
-  `const Text = { ${ESCAPE.replace("const esc =", "escape:").replace(/;$/, "")} }; const { escape } = Text; a.innerHTML = escape(x.text)`,
-  `${ESCAPE} const html = (texts, ...values) => texts.reduce((all, text, at) => all + text + (at < values.length ? esc(values[at]) : ""), ""); a.innerHTML = html\`<b>\${x.text}</b>\``,
-  `${ESCAPE} class View { row(x) { return "<li>" + esc(x.text); } draw(all) { a.innerHTML = all.map((x) => this.row(x)).join(""); } } new View().draw(all)`,
-  "let state = { all: [], page: 1 }; const change = (some) => { state = { ...state, ...some }; a.innerHTML = `<b>${state.page}</b>`; }; load().then((all) => change({ all }))",
-  "const votes = {}; for (const x of all) votes[x.text] = (votes[x.text] || 0) + 1; a.innerHTML = `<b>${votes.tea ?? 0}</b>`",
-  "const votes = {}; for (const x of all) votes[x.text] = (votes[x.text] || 0) + 1; a.innerHTML = Object.values(votes).map((count) => `<b>${count}</b>`).join('')",
-  `${ESCAPE} const votes = all.reduce((sums, x) => { sums[x.text] = (sums[x.text] || 0) + 1; return sums; }, {});
-    a.innerHTML = Object.entries(votes).sort((one, two) => two[1] - one[1]).map(([name, count]) => \`<li>\${esc(name)}: \${count}\`).join("")`,
-  `${ESCAPE} const votes = new Map(); for (const x of all) votes.set(x.text, (votes.get(x.text) ?? 0) + 1);
-    a.innerHTML = [...votes].sort().map(([name, count]) => \`<li>\${esc(name)}: \${count}\`).join("") + votes.get("tea"); votes.forEach((count) => { a.innerHTML += count; })`,
-  "const state = { votes: {} }; for (const x of all) state.votes[x.text] = (state.votes[x.text] || 0) + 1; a.innerHTML = `<b>${state.votes.tea}</b>`",
-  `const esc = (() => { ${ESCAPE.replace("esc", "inner")} return (text) => inner(text); })(); a.innerHTML = esc(x.text)`,
-  "const DAYS = ['Mon', 'Tue']; a.innerHTML = DAYS.map((day) => `<th>${day}</th>`).join('')",
-  "const COLOURS = { tea: 'red' }; a.innerHTML = `<i style=\"color: ${COLOURS[x.kind] ?? 'black'}\">${all.length}</i>`",
-  "const euro = new Intl.NumberFormat('de'); a.innerHTML = `<b>${euro.format(x.sum)}</b> ${Number(x.sum).toFixed(2)}`",
+  "const { html } = window.brivane.data; a.innerHTML = all.length > 0 ? html`<b>${all}</b>` : '<p>None</p>'",
+  "const { data: db } = brivane; a.innerHTML = db.html`<p>${x}</p>`",
+  "a.setAttribute('onclick', 'go()'); a.setAttribute('title', text); const { innerHTML } = a",
+  "$(a).html(); d3.select(a).html('<b>').text(x); frame.srcdoc = brivane.data.html`<p>${x}</p>`",
 ]) {
   test(`a page with data may write ${code}`, () => assert.equal(refusalOf(code), ""));
 }
@@ -159,7 +143,17 @@ for (const code of [
   "a.innerHTML = text.replace('<', '&lt;')",
   "a.innerHTML = text.replace(/<[^>]*>/g, '')",
   "a.innerHTML = String.raw`<b>${text}</b>`",
-  "$(list).append('<li>' + text + '</li>')",
+  "const { html } = brivane.data; const show = (html) => { a.innerHTML = html`<p>${x}</p>`; }",
+  "const html = String.raw; a.innerHTML = html`<b>${text}</b>`",
+  "a.innerHTML = all.length ? brivane.data.html`<b>` : text",
+  "Object.assign(a, { innerHTML: text })",
+  "frame.srcdoc = text",
+  "<iframe srcDoc={text} />",
+  "a.setHTMLUnsafe(text)",
+  "range.createContextualFragment(text)",
+  "new DOMParser().parseFromString(text, 'text/html')",
+  "d3.select(a).html((x) => x.text)",
+  "a.setAttribute('onclick', brivane.data.html`pick(${text})`)",
   "const load = (done) => list('a', done); load((all) => { a.innerHTML = all.join(); })",
   "const load = () => new Promise((done) => list('a').then(done)); load().then((all) => { a.innerHTML = all.join(); })",
   "const listeners = []; listeners.push((all) => { a.innerHTML = all.join(); })",
@@ -195,17 +189,23 @@ test("a component with data may hold any text", () => {
   assert.deepEqual(notesOn({ pages: [], scripts: [code], single: true }), []);
 });
 
-test("a page with data and a syntax error is refused for that, with its line", () => {
+test("a script with a syntax error is judged by its text, and the refusal also names the error", () => {
   const refusal = refusalOf("a.innerHTML =\n text)");
-  assert.match(refusal, /^Not published: .* can't be checked\. .* \(line 2, "text\)"\)/);
+  assert.match(refusal, /writes HTML .* \(line 2, "text\)"\)/);
+  for (const safe of ["a.innerHTML = '<b>'", "p = { dangerouslySetInnerHTML: { __html: `` } }"]) {
+    assert.equal(refusalOf(`${safe}; b.innerHTML = brivane.data.html\`\`; )`), "");
+  }
+  assert.match(refusalOf("a.innerHTML = '<b>' + text; )"), /writes HTML/);
 });
 
-test("the refusal names the value that is left to mend", () => {
-  const list = (values: string) =>
-    `${ESCAPE} a.innerHTML = "<ul>" + all.map((x) => \`${values}\`).join("")`;
-  const values = "<li>${esc(x.text)} ${x.sum} ${x.name}";
-  assert.match(refusalOf(list(values)), /Not escaped .*: "x.sum", "x.name"\.$/);
-  assert.match(refusalOf(list("<li onclick=\"pick('${x.key}')\">")), /handler .*: "x.key"/);
+test("the refusal names each write that is left to mend", () => {
+  const refusal = refusalOf(
+    "a.innerHTML = ''; b.innerHTML = `<b>${text}</b>`; c.outerHTML += text",
+  );
+  assert.match(
+    refusal,
+    /To change: "b.innerHTML = `<b>\$\{text\}<\/b>`", "c.outerHTML \+= text"\.$/,
+  );
 });
 
 for (const way of [
@@ -219,27 +219,11 @@ for (const way of [
   });
 }
 
-test("the scripts of a folder's pages have nothing to do with one another", () => {
-  const pages = [
-    script("const label = 'Tea'; a.innerHTML = `<b>${label}</b>`;"),
-    script("const label = brivane.data.list('a'); a.textContent = label;"),
-  ];
-  assert.deepEqual(notesOn({ pages, scripts: [] }), []);
-  const { refusal = "" } = lintPage({ pages: [pages.join("")], scripts: [] }) as {
-    refusal?: string;
-  };
-  assert.match(refusal, /writes HTML/);
-});
-
-test("a moved page may put stored texts into HTML and ids into handlers, but no text into code", () => {
-  const refusalWith = (value: string) =>
-    refusalOf(
-      `claude.use("db").then(draw); const draw = (all) => { a.innerHTML = all.map((x) => \`<li title="\${x.text}" onclick="pick('\${${value}}')">\${x.text}\`) }`,
-      '<script src="/a/sdk/claude-v1.js"></script>',
-      "",
-    );
-  assert.equal(refusalWith("x.id"), "");
-  assert.match(refusalWith("x.text"), /puts what members enter into its own code/);
+test("a moved page is never refused, since its runtime cleans what it hands out", () => {
+  const page = '<script src="/a/sdk/claude-v1.js"></script>';
+  const code =
+    "claude.use('db').then((db) => { a.innerHTML = `<li onclick=\"pick('${db.x}')\">`; })";
+  assert.equal(refusalOf(code, page, ""), "");
 });
 
 const LOCKED = '<script src="/a/lib/v2/mermaid.js"></script>';

@@ -1,34 +1,51 @@
 // The names that a page's scripts use but don't declare: what the browser has, and the components and
 // hooks whose import was forgotten.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import type { AnyNode } from "acorn";
-import { parseScript } from "../parse-script.ts";
-import { childrenOf, lastName, memberName } from "./flow/values.ts";
+import type { AnyNode, Program } from "acorn";
+import { lastName, memberName, parseScript } from "../parse-script.ts";
 
 /**
  * Each as it is written: "alert", "new Function", "d3.csv", or "<Icon" for a component. A name that one script
- * declares counts as declared in all of them.
+ * declares counts as declared in all of them, but what is read from `window` is still the browser's.
  */
 export function outsideNames(scripts: readonly string[]): string[] {
   const used = new Set<string>();
   const declared = new Set<string>();
   for (const code of scripts) {
     const program = parseScript(code);
-    const waiting: [node: AnyNode, isDeclaration: boolean][] = program ? [[program, false]] : [];
-    for (let next = waiting.pop(); next; next = waiting.pop()) {
-      const [node, isDeclaration] = next;
-      (isDeclaration ? declared : used).add(nameWritten(node));
-      const { id, params, local, param, left, key, property, computed } = fieldsOf(node);
-      const declarations = [id, local, param].concat(params);
-      if (node.type === "AssignmentExpression" && nameWritten(node.left)) declarations.push(left);
-      for (const child of childrenOf(node)) {
-        // A field's name is no variable.
-        if (computed === false && (child === key || child === property)) continue;
-        waiting.push([child, isDeclaration || declarations.includes(child)]);
+    for (const [node, isDeclaration] of program ? nodesOf(program) : []) {
+      const name = nameWritten(node);
+      if (isDeclaration) declared.add(name).add(withoutWindow(name));
+      else used.add(name);
+    }
+  }
+  return [...used]
+    .filter((name) => name && !declared.has(name.replace(/^(?:new |<)/, "")))
+    .map(withoutWindow);
+}
+
+const withoutWindow = (name: string) => name.replace("window.", "");
+
+/** The fields of nodes in which a name is declared. */
+const DECLARING = new Set(["id", "local", "param", "params"]);
+
+/** All nodes of a script, but for the fields' names, and whether each stands where a name gets its value. */
+export function* nodesOf(program: Program): Generator<[node: AnyNode, isDeclaration: boolean]> {
+  const waiting: [node: AnyNode, isDeclaration: boolean][] = [[program, false]];
+  for (let next = waiting.pop(); next; next = waiting.pop()) {
+    yield next;
+    const [node, isDeclaration] = next;
+    const assigned = node.type === "AssignmentExpression" && nameWritten(node.left) && node.left;
+    const isNamed = "computed" in node && !node.computed;
+    for (const [field, value] of Object.entries(node)) {
+      // A field's name is no variable.
+      if (isNamed && (field === "key" || field === "property")) continue;
+      const declares = isDeclaration || DECLARING.has(field) || value === assigned;
+      for (const child of Array.isArray(value) ? value : [value]) {
+        if (typeof child?.type === "string") waiting.push([child, declares]);
       }
     }
   }
-  return [...used].filter((name) => name && !declared.has(name.replace(/^(?:new |<)/, "")));
 }
 
 function nameWritten(node: AnyNode): string {
@@ -36,7 +53,7 @@ function nameWritten(node: AnyNode): string {
   if (node.type === "MemberExpression") {
     const owner = lastName(node.object);
     if (owner === "d3") return `d3.${memberName(node)}`;
-    return /^(?:window|globalThis)$/.test(owner) ? memberName(node) : "";
+    return /^(?:window|globalThis)$/.test(owner) ? `window.${memberName(node)}` : "";
   }
   if (node.type === "NewExpression") return `new ${lastName(node.callee)}`;
   if (isComponentTag(node)) return `<${node.name.name}`;

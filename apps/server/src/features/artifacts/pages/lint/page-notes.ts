@@ -31,8 +31,7 @@ const STOPS_SUBMIT = /preventDefault|submit\b/;
 
 /** `single` says that the page goes up without the files beside it. */
 export function pageNotes(page: PageText, single = false): string[] {
-  const { isComponent, tags, scripts, styles } = page;
-  const programs = page.programs.flat();
+  const { isComponent, tags, scripts, programs, styles } = page;
   const isCompiled = isComponent || tags.some(isMarkedScript);
   const names = outsideNames(
     isCompiled ? programs : programs.filter((code) => MAY_NEED_BROWSER.test(code)),

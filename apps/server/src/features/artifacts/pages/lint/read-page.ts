@@ -22,9 +22,9 @@ export type PageText = {
   tags: PageTag[];
   /** Whatever stands in script elements and files, and in inline handlers. */
   scripts: string[];
-  /** Those of them that run: the files', then each page's. */
-  programs: string[][];
-  /** The pages' script elements that a browser runs as they are, with the text before each. */
+  /** Those of them that run. */
+  programs: string[];
+  /** Files and the pages' script elements that a browser runs as they are, with the text before each. */
   elements: { code: string; isModule: boolean; before: () => string }[];
   /** Whatever stands in style elements and attributes. */
   styles: string[];
@@ -44,8 +44,9 @@ export function readPages({ pages, scripts }: PageInput): PageText {
     isComponent: pages.length === 0,
     tags: [],
     scripts: [...scripts],
-    programs: [[...scripts]],
-    elements: [],
+    programs: [...scripts],
+    // A page may load a file either way.
+    elements: scripts.map((code) => ({ code, isModule: true, before: () => "" })),
     styles: [],
   };
   for (const page of pages) readPage(page, text);
@@ -55,8 +56,6 @@ export function readPages({ pages, scripts }: PageInput): PageText {
 /** A comment, tag or script that is left open ends the read. */
 function readPage(page: string, text: Elements): void {
   const { tags, scripts, programs, elements, styles } = text;
-  const own: string[] = [];
-  programs.push(own);
   const opening = /<!--|<([a-z][a-z0-9:-]*)/gi;
   for (let found = opening.exec(page); found; found = opening.exec(page)) {
     const name = found[1]?.toLowerCase();
@@ -74,7 +73,7 @@ function readPage(page: string, text: Elements): void {
       /^on/.test(key) ? decodeHtmlEntities(value, { attribute: true }) : [],
     );
     scripts.push(...handlers);
-    own.push(...handlers);
+    programs.push(...handlers);
     styles.push(tag.attributes.get("style") ?? "");
     if (name !== "script" && name !== "style") continue;
 
@@ -85,7 +84,7 @@ function readPage(page: string, text: Elements): void {
     const inner = page.slice(start, closed?.index);
     (name === "script" ? scripts : styles).push(inner);
     if (name === "script" && isProgram(tag)) {
-      own.push(inner);
+      programs.push(inner);
       const isModule = /^module$/i.test(tag.attributes.get("type")?.trim() ?? "");
       if (!isMarkedScript(tag) && !tag.attributes.has("src"))
         elements.push({ code: inner, isModule, before: () => page.slice(0, start) });

@@ -5,11 +5,9 @@ import { oneLine } from "../../reading/visible-text.ts";
 import { errorInModule } from "../parse-script.ts";
 import type { PageText } from "./read-page.ts";
 
-export function syntaxNote({ isComponent, elements, programs }: PageText): string | undefined {
+export function syntaxNote({ isComponent, elements }: PageText): string | undefined {
   if (isComponent) return undefined;
-  // A page may load a file either way.
-  const files = (programs[0] ?? []).map((code) => ({ code, isModule: true, before: () => "" }));
-  for (const { code, isModule, before } of [...elements, ...files]) {
+  for (const { code, isModule, before } of elements) {
     const error = errorInScript(code);
     const found = error && isModule ? errorInModule(code) : error;
     if (found) return noteOn(found, code, before().split("\n").length - 1);
