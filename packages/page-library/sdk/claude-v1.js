@@ -101,15 +101,15 @@
   const LESS_THAN =
     /<(?:\/?([a-z]\w*)(?:\s+[\w:-]+(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>=`]+))?)*\s*\/?>)?/gi;
 
-  const isFormatting = (name) =>
-    /^(?:svg|math)$/i.test(name) ||
-    (!/^script$/i.test(name) && !(document.createElement(name) instanceof HTMLUnknownElement));
+  const isElement = (name) =>
+    /^(?:svg|math)$/i.test(name) || !(document.createElement(name) instanceof HTMLUnknownElement);
 
   /** Only texts with formatting are cleaned as HTML; a name or code is shown as it was entered. */
   function sanitised(entered) {
-    if (!/<[a-z!/?]/i.test(entered)) return harmless(entered);
-    const text = entered.replace(LESS_THAN, (found, name) =>
-      name && isFormatting(name) ? found : `<${SIGN}${found.slice(1)}`,
+    const marked = entered.replace(RUNS, `$&${SIGN}`);
+    if (!/<[a-z!/?]/i.test(marked)) return harmless(marked);
+    const text = marked.replace(LESS_THAN, (found, name) =>
+      name && isElement(name) ? found : `<${SIGN}${found.slice(1)}`,
     );
     if (!/<[a-z/]/i.test(text)) return harmless(text);
     // Were the text put into an attribute, each value in it would stand outside the quotes.

@@ -35,6 +35,11 @@ const BUNDLE_LIBRARIES = [
   },
   { name: "Mermaid", path: /mermaid/i, use: "/a/lib/v2/mermaid.js" },
   { name: "KaTeX", path: /katex/i, use: "/a/lib/v2/katex.js with /a/lib/v2/katex.css" },
+  {
+    name: "Recharts",
+    path: /recharts/i,
+    use: `it by import * as Recharts from "recharts" in a <script type="text/babel">`,
+  },
 ];
 
 export function bundleLibraryNotes({ tags, named }: PageText): string[] {

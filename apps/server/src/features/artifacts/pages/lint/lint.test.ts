@@ -47,6 +47,10 @@ for (const [page, ...expected] of [
     script('import("https://CDN.jsdelivr.net/npm/three@1/x"); "https://example.test/katex"'),
     /Three.js from CDN/,
   ],
+  [
+    '<script src="https://unpkg.com/recharts/umd/Recharts.js"></script>',
+    /Recharts from unpkg.com, .*: load it by import \* as Recharts/,
+  ],
   ['<script src="//example.test/d3-array/threejs/x"></script>', /styles from example.test,/],
   [
     "<link rel=stylesheet href=https://a.test/a.css><link rel=icon href=https://b.test/><script src=https://cdn.tailwindcss.com></script>",

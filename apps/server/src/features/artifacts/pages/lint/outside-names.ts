@@ -37,9 +37,11 @@ export function* nodesOf(program: Program): Generator<[node: AnyNode, isDeclarat
     const [node, isDeclaration] = next;
     const assigned = node.type === "AssignmentExpression" && nameWritten(node.left) && node.left;
     const isNamed = "computed" in node && !node.computed;
-    for (const [field, value] of Object.entries(node)) {
+    // Of a whole library, a list of each node's fields would take most of the time.
+    for (const field in node) {
+      const value = fieldsOf(node)[field];
       // A field's name is no variable.
-      if (isNamed && (field === "key" || field === "property")) continue;
+      if (typeof value !== "object" || (isNamed && /^(?:key|property)$/.test(field))) continue;
       const declares = isDeclaration || DECLARING.has(field) || value === assigned;
       for (const child of Array.isArray(value) ? value : [value]) {
         if (typeof child?.type === "string") waiting.push([child, declares]);
