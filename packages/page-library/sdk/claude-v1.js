@@ -95,7 +95,8 @@
   function harmless(entered) {
     const text = signed(entered);
     const read = text.includes("&") ? decoded(text) : "";
-    return signed(read) === read ? text : text.replace(/&(?!amp;|nbsp;)/g, `&${SIGN}`);
+    // These three hide nothing, and stand in links.
+    return signed(read) === read ? text : text.replace(/&(?!amp;|nbsp;|#61;)/g, `&${SIGN}`);
   }
 
   const LESS_THAN =

@@ -283,3 +283,18 @@ test("a moved page shows names and code as they were entered, also where it writ
     assert.deepEqual(await visitor.run(`return shownOf(${JSON.stringify(one)})`), [one, one]);
   }
 });
+
+test("a moved page that writes a text with formatting keeps its colours and links", async () => {
+  const link = "https://example.test/?a=1&b=(2)";
+  const note = `<p style="color: rgb(1, 2, 3); font-family: &quot;A B&quot;" title="">Tea &amp; <b>"cake"</b> <a href="${link}">here</a></p>`;
+  const text = asMoved(`<div></div><script>
+    const shownOf = async (text) => {
+      const notes = (await claude.use("db")).collection("notes");
+      const div = document.querySelector("div");
+      div.innerHTML = (await (await notes.add({ text })).get()).data().text;
+      return [div.firstChild.style.color, div.querySelector("a").href, div.textContent.replaceAll("\\u2060", "")];
+    };</script>`);
+  const { run } = await visit(await publish({ kind: "html", text }));
+  const shown = await run(`return shownOf(${JSON.stringify(note)})`);
+  assert.deepEqual(shown, ["rgb(1, 2, 3)", link, 'Tea & "cake" here']);
+});
