@@ -99,7 +99,7 @@ const GONE: [command: string, place: string][] = [
   // Code that computes the path.
   [python("d = '../add/sub'", "for f in os.listdir(d):", "  os.remove(os.path.join(d, f))"), "sub"],
   [python("d = '../add/sub'", "for f in os.listdir(d):", "  os.remove(d + '/' + f)"), "sub"],
-  [python("b = '../add'", "p = f'{b}/x'", "os.remove(p)"), ""],
+  [python("b = '../add'", "p = f'{b}/x'", "os.remove(p)"), "x"],
   [python("def clean(d):", "  shutil.rmtree(d + '/x')", "clean('../add')"), ""],
   [python("for f in (Path.home() / 'add').iterdir():", "  f.unlink()"), ""],
   [`cd /tmp; ${python("os.chdir(os.path.expanduser('~/add'))", "os.remove('x')")}`, "x"],
@@ -133,13 +133,20 @@ const GONE: [command: string, place: string][] = [
   [python(`subprocess.run("""${"echo a\\n".repeat(60)}rm x""", shell=True)`), "x"],
   [`node -e "const { rename } = require('fs'); rename('x', 'y', (e) => { a = e; })"`, "x"],
   // What no string names that is followed.
-  [python("l = [", "  'x',", "]", "for f in l:", "  subprocess.run(['mv', f, '/tmp/old'])"), ""],
+  [python("l = [", "  'x',", "]", "for f in l:", "  subprocess.run(['mv', f, '/tmp/old'])"), "x"],
   [python("f = os.path.join('x', 'a')", "subprocess.run(['mv', f, '/tmp/old'])"), "x"],
   [python('s = """', "rm x", '"""', "subprocess.run(['/bin/bash', '-c', s])"), "x"],
   [python("from pathlib import Path", "for p in plan:", "  p['old'].rename(p['new'])"), "old"],
   ["node - <<'EOF'\nconst n = f.replace(/'/g, ''); fs.renameSync(f, n)\nEOF", ""],
   ["T=$(mktemp); T=x; rm $T", "x"],
   ["F=/tmp/x; for F in *; do rm $F; done", "*"],
+  // The last assignment may not have run.
+  ["D=~/add; if [ ! -d $D ]; then D=/tmp; fi; rm $D/x", "x"],
+  ["D=~/add; test -d $D || D=/tmp; rm $D/x", "x"],
+  ["D=~/add; D=/tmp true; rm $D/x", "x"],
+  [python("d = 'x'", "if old:", "  d = '/tmp/x'", "os.remove(d)"), "x"],
+  [python("d = '../add'", `subprocess.run(f'mv "{d}/x" /tmp', shell=True)`), "x"],
+  [`cd /tmp; pwsh -c "[IO.Directory]::Move('$HOME/add', '/tmp/old')"`, ""],
 ];
 
 const SETTINGS: [command: string, place: string][] = [
@@ -260,6 +267,18 @@ for (const command of [
   python("t = tempfile.mkdtemp()", "unzip('a.docx', t)", "shutil.rmtree(t)"),
   python("work = '/tmp/work'", "shutil.copy('a.txt', work)", "shutil.rmtree(work)"),
   python("a = 'a.txt'", "copy = os.path.join('/tmp/work', os.path.basename(a))", "os.remove(copy)"),
+  // Its own copies, in a variable that named the member's files before.
+  'f=a.txt; cp "$f" /tmp/b.txt; f=/tmp/b.txt; mv "$f" /tmp/c.txt',
+  "for f in *.csv; do cp $f /tmp/work; done; for f in /tmp/work/*.csv; do rm $f; done",
+  python("f = 'a.txt'", "shutil.copy(f, '/tmp/b.txt')", "f = '/tmp/b.txt'", "os.remove(f)"),
+  python(
+    "from pathlib import Path",
+    "work = Path('/tmp/work')",
+    "for p in Path('.').glob('*.csv'):",
+    "  shutil.copy(p, work / p.name)",
+    "for p in work.glob('*.csv'):",
+    "  p.rename(work / f'old {p.name}')",
+  ),
 ]) {
   test(`in an added folder, ${JSON.stringify(command)} passes`, async () => {
     assert.equal(await refusal("bash", { command }), undefined);

@@ -37,33 +37,28 @@ const COMMENT_OR_STRING =
 /** A triple-quoted string behind this is no argument, and only describes the code. */
 const BEGINS_STATEMENT = /(?:^|[^(,[=\\\s])\s*\n[ \t]*$/;
 
-/** The texts of the code's strings, and the rest of it with an empty string in place of each. */
-export function readPython(code: string): { strings: string[]; rest: string } {
+/**
+ * The texts of the code's strings, and its outline: the code without comments, and with the number of
+ * each string in its place, as in "open('0')". Code stands behind a quote that nothing closes, such as
+ * that of the pattern /'/.
+ */
+export function readPython(code: string): { strings: string[]; outline: string } {
   const strings: string[] = [];
-  const rest = code.replace(
+  const outline = code.replace(
     COMMENT_OR_STRING,
     (whole, prefix = "", _long, longBody, _short, shortBody, at: number) => {
       const body: string | undefined = longBody ?? shortBody;
-      if (body === undefined) return whole; // a comment may hold a path too
+      if (body === undefined) return "";
       const isDocstring =
         longBody !== undefined &&
         BEGINS_STATEMENT.test(`\n${code.slice(Math.max(0, at - 100), at)}`);
-      if (!isDocstring) strings.push(/r/i.test(prefix) ? body : unescapePython(body));
-      return "''";
+      if (isDocstring) return "";
+      const number = strings.push(/r/i.test(prefix) ? body : unescapePython(body)) - 1;
+      return /.['"`]$/s.test(whole) ? `'${number}'` : whole;
     },
   );
-  return { strings, rest };
+  return { strings, outline };
 }
-
-/**
- * The code with "_" for the letters of its comments and prose, each in its place. Code stands behind a
- * quote that nothing closes, such as that of the pattern /'/.
- */
-export const withoutProse = (code: string): string =>
-  code.replace(COMMENT_OR_STRING, (whole) => {
-    const isProse = /\s/.test(whole) && /^(?:#|\/\/)|['"`]$/.test(whole);
-    return isProse ? whole.replace(/[^'"`]/g, "_") : whole;
-  });
 
 const ESCAPE =
   /\\(?:x([\dA-Fa-f]{2})|u([\dA-Fa-f]{4})|U([\dA-Fa-f]{8})|([0-7]{1,3})|([\\'"abfnrtv\n]))/g;

@@ -101,9 +101,9 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     return unread >= 0;
   }
 
-  function readText(command: string, scope: Scope) {
+  function readText(command: string, scope: Scope, own = dialect) {
     if (scope.depth <= MOST_DEPTH && mayRead(command, scope)) {
-      readAll(parseCommand(literal(command), dialect), scope);
+      readAll(parseCommand(literal(command), own), scope);
     }
   }
 
@@ -115,7 +115,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
 
   function readStatement(statement: Statement, scope: Scope, printed: Printed): Printed {
     const { folder } = scope;
-    const { commands, isPiped, mustSucceed } = statement;
+    const { commands, isPiped, mustSucceed, mayBeSkipped } = statement;
     const outputs = commands.map((inner) => readAll(inner, { ...scope }).texts);
     const filled = (words: readonly string[]) =>
       outputs.length === 0 ? [...words] : words.map((word) => withOutputs(word, outputs));
@@ -132,7 +132,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     if (/^\$/.test(words[0] ?? "") && words[1] !== "=") {
       words.splice(0, 1, ...(valuesOf(words[0] ?? "", folder)[0] ?? "").split(/\s+/));
     }
-    setVariables(words, folder);
+    setVariables(words, folder, mayBeSkipped);
     const isFed = isPiped || reads.length > 0;
     const given = { texts: [...text, ...known], piped, isFed, mustSucceed };
     const texts = readWords(words, scope, given);
@@ -148,10 +148,10 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     }
   }
 
-  function setVariables(words: readonly string[], folder: string) {
-    const setAll = (variable = "", texts: readonly string[]) => {
+  function setVariables(words: readonly string[], folder: string, mayBeSkipped: boolean) {
+    const setAll = (variable = "", texts: readonly string[], mayKeep = false) => {
       const values = texts.flatMap((text) => valuesOf(text, folder));
-      set(variable, values);
+      set(variable, values, mayKeep);
     };
     const [first = "", second] = words;
     const from = words.indexOf("in") + 1;
@@ -159,10 +159,12 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
       const end = words.indexOf("do", from); // in cmd the loop is one statement
       setAll(words[from - 2], words.slice(from, end < 0 ? undefined : end));
     }
-    if (second === "=") setAll(first, words.slice(2));
+    if (second === "=") setAll(first, words.slice(2), mayBeSkipped);
     for (const [at, word] of words.entries()) {
       const [, variable, value = ""] = ASSIGNMENT.exec(word) ?? [];
-      if (variable && !isCommand(words, at)) setAll(variable, [value]);
+      // Before a program it only counts for that, and a list has several, as in "files=(a b)".
+      const isAdded = words.length > 1 || /^\w+\+=/.test(word);
+      if (variable && !isCommand(words, at)) setAll(variable, [value], mayBeSkipped || isAdded);
     }
   }
 
@@ -218,13 +220,18 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     const { texts, piped } = given;
     const isKnown = texts.length > 0;
     const deeper = { ...scope, depth: scope.depth + 1 };
+    const programs = [program, ...wrappers];
+    // PowerShell reads a command in the same way on every system.
+    const own = programs.includes("pwsh") ? { windows: true } : dialect;
     // As behind "sh -c". A call of .NET's, as in "[IO.File]::Delete('x')", needs no blank.
-    for (const text of valuesOf(word, scope.folder)) if (/[\s(]/.test(text)) readText(text, deeper);
+    for (const text of valuesOf(word, scope.folder)) {
+      if (/[\s(]/.test(text)) readText(text, deeper, own);
+    }
     if (wrappers.includes("eval")) scope.folder = deeper.folder;
-    if ([program, ...wrappers].some((one) => SHELLS.has(one))) {
+    if (programs.some((one) => SHELLS.has(one))) {
       const before = reach.gone.size;
       const guessed = isKnown ? [] : piped.flatMap((one) => [one, ...stringsIn(one)]);
-      for (const text of texts) readText(text, deeper);
+      for (const text of texts) readText(text, deeper, own);
       for (const text of guessed) readText(text, { ...deeper, isGuessed: true });
       // What another program makes a shell remove can't be told.
       if (!isKnown && reach.gone.size > before) takeAway([], scope.folder);

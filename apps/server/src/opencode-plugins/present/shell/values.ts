@@ -40,7 +40,7 @@ export const LONGEST_PATH = 4_096;
 export const PATH_START = /(?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/.source;
 export const BEGINS_AS_PATH = new RegExp(`^${PATH_START}`);
 
-/** The variables of a command. One that is set several times may have any of its values. */
+/** The variables of a command. */
 export function createVariables({ home, env }: Shell) {
   const known = new Map(["home", "userprofile"].map((name) => [name, [home]]));
   for (const [name, value] of Object.entries(env)) {
@@ -68,9 +68,10 @@ export function createVariables({ home, env }: Shell) {
   }
 
   return {
-    set(name: string, values: readonly string[]) {
+    /** The values replace the earlier ones, unless these may still be what it has. */
+    set(name: string, values: readonly string[], mayKeep = false) {
       const key = name.toLowerCase().replace(/^[$%]+/, "");
-      const all = new Set([...(ofCommand.get(key) ?? []), ...values]);
+      const all = new Set([...((mayKeep && ofCommand.get(key)) || []), ...values]);
       const isTooMuch = all.size > MOST_VALUES || values.some((one) => one.length > LONGEST_PATH);
       ofCommand.set(key, isTooMuch ? [UNKNOWN] : [...all]);
     },
