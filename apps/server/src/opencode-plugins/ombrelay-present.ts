@@ -4,6 +4,7 @@
 import { shownName } from "@ombrelay/types/shown-text";
 import { composeOmbrelaySystemPrompt, isOmbrelayAgentRequest } from "../agent/prompts/compose.ts";
 import { type EngineHooks, idleChatOf, type PluginInput } from "./engine-hooks.ts";
+import { createKeptCopies } from "./present/copies-before-changes.ts";
 import { createCutReplies } from "./present/cut-replies.ts";
 import { createDocumentReads } from "./present/document-reads.ts";
 import { createPresentContext, type PresentFeature } from "./present/feature.ts";
@@ -12,7 +13,6 @@ import { createFollowUps } from "./present/follow-ups.ts";
 import { createGoals } from "./present/goals.ts";
 import { createGuards } from "./present/guards.ts";
 import { createInboxOutputs } from "./present/inbox-outputs.ts";
-import { createKeptCopies } from "./present/kept-copies.ts";
 import { createLostConnectors } from "./present/lost-connectors.ts";
 import { createNewerFiles } from "./present/newer-files.ts";
 import { guardPlainText } from "./present/plain-text-guard.ts";

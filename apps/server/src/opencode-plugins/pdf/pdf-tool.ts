@@ -15,9 +15,9 @@ import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import type { PluginTool, ToolContext } from "../engine-hooks.ts";
 import { callLocalServer } from "../loopback-call.ts";
 import { chatMessages } from "../present/chat-messages.ts";
+import { createKeptCopies } from "../present/copies-before-changes.ts";
 import type { PresentContext } from "../present/feature.ts";
 import { createGuards, guardedPath } from "../present/guards.ts";
-import { createKeptCopies } from "../present/kept-copies.ts";
 import { type OwnFile, ownPath } from "../present/own-file.ts";
 import { emptyPagesIn } from "./empty-pages.ts";
 

@@ -12,7 +12,7 @@ import { chatCopiesDir } from "../../core/added-folders/read-record.ts";
 import type { EngineClient } from "../engine-hooks.ts";
 import { ombrelayPresent } from "../ombrelay-present.ts";
 import { readChatReach } from "./chat-reach.ts";
-import { createKeptCopies, keptCopyPath } from "./kept-copies.ts";
+import { createKeptCopies, keptCopyPath } from "./copies-before-changes.ts";
 import { attachmentsDirFor, inboxDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 import { fakeLocalServer } from "./testing/fake-server.ts";
 import { createMemberDisk } from "./testing/member-disk.ts";

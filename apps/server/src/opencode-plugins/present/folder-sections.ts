@@ -6,8 +6,8 @@ import type { PromptSections } from "../../agent/prompts/compose.ts";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import { readProjectFolders } from "../../core/added-folders/read-record.ts";
 import { servesChatsWithoutProject } from "./chat-reach.ts";
+import { keptCopyPath } from "./copies-before-changes.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
-import { keptCopyPath } from "./kept-copies.ts";
 
 export function createFolderSections({ directory, env, reachOf }: PresentContext): PresentFeature {
   async function projectFolders(): Promise<PromptSections> {
