@@ -10,7 +10,7 @@ export async function measureGuards(): Promise<Line[]> {
       against: "the call without them",
       value: median(calls.sent),
       unit: "ms",
-      aim: { atMost: 1 },
+      aim: { atMost: 0.3 },
     },
   ];
 }

@@ -78,6 +78,16 @@ function lookNow(path: string): Found {
   }
 }
 
+/** For many app folders below the same few. Make one for each tool call. */
+export function createLooks(): typeof lookNow {
+  const known = new Map<string, Found>();
+  return (path) => {
+    const found = known.get(path) ?? lookNow(path);
+    known.set(path, found);
+    return found;
+  };
+}
+
 /**
  * Returns a function that finds every real path a path may refer to. The system follows a link
  * before applying a ".." after it, while a program that normalises first drops both, so a path with

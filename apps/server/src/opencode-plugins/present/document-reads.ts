@@ -1,7 +1,7 @@
 // Points a read of a file that the engine can't read at its text copy: a PDF, Office or mail file, so
 // that the model never gets its bytes, and a text in another encoding than UTF-8, so that the agent
 // doesn't write it back with broken letters.
-import { readFile, stat } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { createRecent } from "@ombrelay/foundation/values/recent";
@@ -29,7 +29,7 @@ import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { writeInPlace } from "../../agent/attachment-extractors/write-in-place.ts";
 import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
-import { fileVersion } from "./file-version.ts";
+import { type FoundFile, fileVersion } from "./file-version.ts";
 import type { GuardOptions } from "./folder-guard.ts";
 import { outsideDocumentRefusal } from "./refusals.ts";
 import { attachmentsDirFor, documentCopiesDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
@@ -64,10 +64,10 @@ export function createDocumentReads({
     return copy.status === "ready" ? copy.path : undefined;
   }
 
-  async function textCopyOf(path: string, size: number) {
+  async function textCopyOf(path: string, { size, read }: FoundFile) {
     // The window shows no larger text either.
     if (size > FILE_SESSION_MAX_FILE_BYTES) return undefined;
-    const bytes = await readFile(path).catch(() => undefined); // the engine has its own words for it
+    const bytes = await read(); // the engine has its own words for one that can't be read
     const text = bytes && textInUtf8(bytes);
     if (!text) return undefined;
     // Named by the file's place and not its bytes, so that a table that a script writes again and
@@ -79,14 +79,14 @@ export function createDocumentReads({
   }
 
   return {
-    async onOwnRead(path, args) {
-      const found = await stat(path).catch(() => undefined);
+    async onOwnRead(path, { args, fileAt }) {
+      const found = await fileAt(path);
       // The engine has its own words for a missing file, and lists a folder.
-      if (!found?.isFile()) return;
-      const version = await fileVersion(path);
+      if (!found?.isFile) return;
+      const { version } = found;
       const kind = kindOf(path);
       const documentCopy = kind && (await documentCopyOf(path, kind, found.size));
-      const copy = documentCopy ?? (await textCopyOf(path, found.size));
+      const copy = documentCopy ?? (await textCopyOf(path, found));
       if (!copy) return;
       fieldsOf(args)["filePath"] = copy;
       if (isAttached(path)) return;

@@ -36,7 +36,13 @@ import {
   runRefusal,
   unreadableRecordRefusal,
 } from "./refusals.ts";
-import { changePaths, commandFolder, type Guard, judgePlaces } from "./tool-calls.ts";
+import {
+  changePaths,
+  commandFolder,
+  type Guard,
+  judgePlaces,
+  type ToolCall,
+} from "./tool-calls.ts";
 import { wildcardsOf } from "./wildcards.ts";
 
 export type GuardOptions = {
@@ -48,7 +54,7 @@ export type GuardOptions = {
   /** Finds the topmost chat above a sub-agent's chat. */
   chatOfCall?: ((chat: string) => Promise<string>) | undefined;
   /** Called before each read of one of the chat's own files. It may change the call's arguments. */
-  onOwnRead?: ((path: string, args: unknown) => Promise<void>) | undefined;
+  onOwnRead?: ((path: string, call: ToolCall) => Promise<void>) | undefined;
   /** Called before each read about which the engine may still ask the member. */
   onOutsideRead?: ((path: string) => void) | undefined;
 };
@@ -118,7 +124,7 @@ export function createFolderGuard(options: GuardOptions): Guard {
         // The member may know the project, or a folder that they added to it, by a link that leads there.
         const isLink = target !== written && !isInside(directory, written);
         if (!isShell && isLink && (await granted())(target)) await followLink(target, path);
-        if (tool === "read") await onOwnRead?.(target, args);
+        if (tool === "read") await onOwnRead?.(target, call);
         return;
       }
       // The engine's own rule for an added folder would allow a link that leads out of it.

@@ -1,5 +1,6 @@
 // Refuses calls in a folder of the chat that is gone, as after its drive was unplugged. The engine
 // would make the folder anew, and the member would look for the new files on the drive.
+import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import { exists } from "@ombrelay/foundation/files/look-up";
 import { createInsideCheck, isInside } from "../../core/added-folders/inside.ts";
@@ -32,7 +33,9 @@ export function createMissingFolderGuard(options: GuardOptions): Guard {
     if (!named.every(isInDirectory)) folders.push(...(await otherFolders(sessionID)));
     for (const folder of folders) {
       const isNamed = named.some((path) => isInside(folder, path));
-      if (isNamed && !(await exists(folder))) throw new Error(missingFolderRefusal(folder));
+      // The drive of the chat's own folder has just answered.
+      const isThere = folder === directory ? existsSync(folder) : await exists(folder);
+      if (isNamed && !isThere) throw new Error(missingFolderRefusal(folder));
     }
   };
 }

@@ -1,6 +1,5 @@
 // A write puts the agent's text in the place of a whole file. If somebody has saved that file since the
 // agent last saw it, their work would be gone unseen, so the agent has to read the file again first.
-import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
@@ -12,7 +11,7 @@ import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { realPathOf } from "../../core/added-folders/real-place.ts";
 import { chatMessages } from "./chat-messages.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
-import { fileVersion } from "./file-version.ts";
+import { type FoundFile, fileAt } from "./file-version.ts";
 import { newerFileRefusal } from "./refusals.ts";
 import { judgePlaces, readFileCall, WRITE_TOOLS } from "./tool-calls.ts";
 
@@ -36,11 +35,10 @@ type Span = { from: number; to: number };
  * By its content, unless that is large: programs that sync a folder, and editors that save by themselves,
  * often change only a file's time.
  */
-async function contentVersion(file: string): Promise<string | undefined> {
-  const found = await entryAt(file);
-  const isCompared = found?.isFile() && found.size <= MOST_COMPARED_BYTES;
-  const bytes = isCompared ? await readFile(file).catch(() => undefined) : undefined;
-  return bytes ? digestOf(bytes) : fileVersion(file);
+async function contentVersion(found: FoundFile | undefined) {
+  const isCompared = found?.isFile && found.size <= MOST_COMPARED_BYTES;
+  const bytes = isCompared ? await found.read() : undefined;
+  return bytes ? digestOf(bytes) : found?.version;
 }
 
 export function createNewerFiles({
@@ -89,7 +87,7 @@ export function createNewerFiles({
     if (!WRITE_TOOLS.includes(tool)) return;
     for (const path of readFileCall(tool, args).paths) {
       const file = await realPathOf(directory, path);
-      const [key, version] = [keyOf(sessionID, file), await contentVersion(file)];
+      const [key, version] = [keyOf(sessionID, file), await contentVersion(await fileAt(file))];
       if (version && (tool === "write" || known.get(key) !== UNREAD)) known.set(key, version);
     }
   }
@@ -99,7 +97,7 @@ export function createNewerFiles({
       const { tool, sessionID: chat } = call;
       if (!chat || !SEEING_TOOLS.includes(tool)) return;
       await judgePlaces(call, call.paths, async (file, path) => {
-        const [key, version] = [keyOf(chat, file), await contentVersion(file)];
+        const [key, version] = [keyOf(chat, file), await contentVersion(await call.fileAt(file))];
         if (!version) return;
         if (tool === "read") {
           known.set(key, version);

@@ -1,7 +1,6 @@
 // The engine takes every file for text in UTF-8. The agent reads a document as text, but one that it
 // writes back is no document any more; and an edit of a text in another encoding would save each of
 // its umlauts as a broken letter, also far from the edited line.
-import { readFile, stat } from "node:fs/promises";
 import { MAX_ATTACHMENT_BYTES } from "@ombrelay/types/limits";
 import { kindOf } from "../../agent/attachment-extractors/copies/kinds.ts";
 import { otherEncodingOf, textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
@@ -18,9 +17,9 @@ export const guardPlainText: Guard = async (call) => {
   await judgePlaces(call, changed, async (file, path) => {
     if (NEVER_TEXT.includes(kindOf(path) ?? "")) throw new Error(noPlainTextRefusal(path));
     // A missing file is made anew, and the engine has its own words for one that can't be read.
-    const found = await stat(file).catch(() => undefined);
-    if (!found?.isFile() || found.size > MAX_ATTACHMENT_BYTES) return;
-    const bytes = await readFile(file).catch(() => undefined);
+    const found = await call.fileAt(file);
+    if (!found?.isFile || found.size > MAX_ATTACHMENT_BYTES) return;
+    const bytes = await found.read();
     if (!bytes) return;
     const otherEncoding = textInUtf8(bytes) && otherEncodingOf(bytes);
     if (!otherEncoding && !looksLikeText(bytes)) throw new Error(noPlainTextRefusal(path));

@@ -1,11 +1,10 @@
 // The engine reads its permission rules only at a reload, which waits until no chat is at work. What
 // has become stricter since is refused here: the tools of a new connector, which would run unasked,
 // those that the member has blocked or wants to be asked about, and folders taken off the project.
-import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
+import { readJsonObject } from "@ombrelay/foundation/files/json-object";
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
-import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
+import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import {
   canBeToolOf,
   isAskedAboutMcpServer,
@@ -40,10 +39,9 @@ export function createStricterRules({ client, env, directory, reachOf }: Needs):
   let config = read("/config").catch(() => undefined);
 
   /** The rules that the engine is going to read; undefined when they can't be read. */
-  async function readNewest(): Promise<unknown> {
+  function readNewest(): unknown {
     const file = environmentValue(env, "OPENCODE_CONFIG");
-    const text = file && (await readFile(file, "utf8").catch(() => undefined));
-    return fieldsOf(jsonIn(text))["permission"];
+    return file && readJsonObject(file)?.["permission"];
   }
 
   async function refuseNewConnector(tool: string) {
@@ -83,7 +81,7 @@ export function createStricterRules({ client, env, directory, reachOf }: Needs):
         config = Promise.resolve(loaded);
         if (rulesFor(loaded["permission"], tool).length === 0) await refuseNewConnector(tool);
       }
-      const newest = await readNewest();
+      const newest = readNewest();
       if (!loaded || !newest) return;
       const [before, now] = [loaded["permission"], newest].map(
         (block) => rulesFor(block, tool).at(-1)?.[1],

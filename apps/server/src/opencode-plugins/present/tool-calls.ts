@@ -9,6 +9,7 @@ import type { Environment } from "@ombrelay/foundation/process/environment-value
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { createInsideCheck } from "../../core/added-folders/inside.ts";
 import { createPlaceFinder, isNetworkPath } from "../../core/added-folders/real-place.ts";
+import { type FoundFile, fileAt, foundFile } from "./file-version.ts";
 import { readCommand } from "./shell/reading.ts";
 
 /** The engine's hook before a tool runs: what it throws stops the call, and is what the model reads. */
@@ -45,6 +46,8 @@ export type ToolCall = Shell & {
   started: readonly string[];
   /** Every real path that a path may refer to. */
   placesOf(path: string): Promise<string[]>;
+  /** What is at a real path. All guards share one look, and one reading. */
+  fileAt(place: string): Promise<FoundFile | undefined>;
 };
 
 /** Throws the sentence for the model when the call may not run. */
@@ -63,7 +66,22 @@ export const readToolCall = async (
     ? await readShellCall(call.args, directory, shell)
     : readFileCall(call.tool, call.args)),
   placesOf: createPlaceFinder(directory),
+  fileAt: createFileFinder(directory),
 });
+
+function createFileFinder(directory: string): ToolCall["fileAt"] {
+  const isOwn = createInsideCheck([directory]);
+  const known = new Map<string, Promise<FoundFile | undefined>>();
+  const lookNow = async (place: string) => {
+    const found = lookAt(place);
+    return found && foundFile(place, found, true);
+  };
+  return (place) => {
+    const file = known.get(place) ?? (isOwn(place) ? lookNow(place) : fileAt(place));
+    known.set(place, file);
+    return file;
+  };
+}
 
 /** A command can name thousands of paths, so yield to the event loop after this many. */
 const PATHS_A_TURN = 100;
