@@ -64,7 +64,7 @@ const lookUpAsWritten = (path: string) =>
     });
   });
 
-function lookNow(path: string): Found {
+export function lookNow(path: string): Found {
   try {
     // Checked first, since an exception for a missing file is far slower.
     if (!lstatSync(path, { throwIfNoEntry: false })) return {};
@@ -78,11 +78,11 @@ function lookNow(path: string): Found {
   }
 }
 
-/** For many app folders below the same few. Make one for each tool call. */
-export function createLooks(): typeof lookNow {
+/** Looks at each path only once. Make one for each tool call. */
+export function lookOnce<Found>(look: (path: string) => Found): (path: string) => Found {
   const known = new Map<string, Found>();
   return (path) => {
-    const found = known.get(path) ?? lookNow(path);
+    const found = known.get(path) ?? look(path);
     known.set(path, found);
     return found;
   };
@@ -105,7 +105,7 @@ export function createPlaceFinder(folder: string): (path: string) => Promise<str
   const now = (path: string) => known.get(path) ?? note(path, lookNow(path));
   const later = async (path: string) =>
     known.get(path) ?? note(path, (await mayExist(path)) ? await lookUp(path) : {});
-  const find = async (path: string) => {
+  return lookOnce(async (path) => {
     const tidied = resolve(folder, path);
     const search = (reading: string) =>
       isOwn(tidied)
@@ -116,13 +116,7 @@ export function createPlaceFinder(folder: string): (path: string) => Promise<str
     if (!/(^|[\\/])\.\.([\\/]|$)/.test(path)) return [place];
     const asWritten = await search(isAbsolute(path) ? path : `${folder}${sep}${path}`);
     return [...new Set([place, asWritten])];
-  };
-  const places = new Map<string, Promise<string[]>>();
-  return (path) => {
-    const found = places.get(path) ?? find(path);
-    places.set(path, found);
-    return found;
-  };
+  });
 }
 
 /** So many paths in one folder are looked up by a single listing of it. */

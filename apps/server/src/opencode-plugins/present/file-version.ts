@@ -1,4 +1,4 @@
-import { readFileSync, type Stats } from "node:fs";
+import { lstatSync, readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 
@@ -6,27 +6,31 @@ import { entryAt } from "@ombrelay/foundation/files/look-up";
 export const fileVersion = async (path: string): Promise<string | undefined> =>
   (await fileAt(path))?.version;
 
-export async function fileAt(path: string): Promise<FoundFile | undefined> {
-  const found = await entryAt(path);
-  return found && foundFile(path, found);
-}
+export type FoundFile = NonNullable<Awaited<ReturnType<typeof fileAt>>>;
 
-export type FoundFile = ReturnType<typeof foundFile>;
-
-const SMALL_BYTES = 64 * 1024;
-
-/** `mayBlock` says that the file lies on a drive that has just answered. */
-export function foundFile(path: string, found: Stats, mayBlock = false) {
-  // A small file is read in a tenth of the time that waiting for it takes. One without blocks may still
-  // have to be fetched by its synced folder.
-  const isQuick = mayBlock && found.size <= SMALL_BYTES && found.blocks > 0;
-  const readBytes = isQuick ? async () => readFileSync(path) : () => readFile(path);
+/**
+ * On a drive that has just answered, a small file is read at once, as waiting for it takes ten times as
+ * long. One without blocks may still have to be fetched by its synced folder.
+ */
+export async function fileAt(path: string, hasAnswered = false) {
+  const found = hasAnswered ? lookAt(path) : await entryAt(path);
+  if (!found) return undefined;
+  const isQuick = hasAnswered && found.size <= 64 * 1024 && found.blocks > 0;
+  const load = isQuick ? async () => readFileSync(path) : () => readFile(path);
   let bytes: Promise<Buffer | undefined> | undefined;
   return {
     isFile: found.isFile(),
     size: found.size,
     version: `${found.size} ${found.mtimeMs}`,
     /** Reads it once. Undefined when it can't be read. */
-    read: () => (bytes ??= readBytes().catch(() => undefined)),
+    read: () => (bytes ??= load().catch(() => undefined)),
   };
+}
+
+export function lookAt(path: string) {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false });
+  } catch {
+    return undefined; // not a valid file name, for example one that is too long
+  }
 }

@@ -36,13 +36,7 @@ import {
   runRefusal,
   unreadableRecordRefusal,
 } from "./refusals.ts";
-import {
-  changePaths,
-  commandFolder,
-  type Guard,
-  judgePlaces,
-  type ToolCall,
-} from "./tool-calls.ts";
+import { changePaths, commandFolder, type Guard, judgePlaces } from "./tool-calls.ts";
 import { wildcardsOf } from "./wildcards.ts";
 
 export type GuardOptions = {
@@ -54,7 +48,7 @@ export type GuardOptions = {
   /** Finds the topmost chat above a sub-agent's chat. */
   chatOfCall?: ((chat: string) => Promise<string>) | undefined;
   /** Called before each read of one of the chat's own files. It may change the call's arguments. */
-  onOwnRead?: ((path: string, call: ToolCall) => Promise<void>) | undefined;
+  onOwnRead?: ((path: string, call: Parameters<Guard>[0]) => Promise<void>) | undefined;
   /** Called before each read about which the engine may still ask the member. */
   onOutsideRead?: ((path: string) => void) | undefined;
 };

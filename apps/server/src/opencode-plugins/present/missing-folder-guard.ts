@@ -32,10 +32,10 @@ export function createMissingFolderGuard(options: GuardOptions): Guard {
     const folders = isWithoutProject ? [] : [directory];
     if (!named.every(isInDirectory)) folders.push(...(await otherFolders(sessionID)));
     for (const folder of folders) {
-      const isNamed = named.some((path) => isInside(folder, path));
+      if (!named.some((path) => isInside(folder, path))) continue;
       // The drive of the chat's own folder has just answered.
       const isThere = folder === directory ? existsSync(folder) : await exists(folder);
-      if (isNamed && !isThere) throw new Error(missingFolderRefusal(folder));
+      if (!isThere) throw new Error(missingFolderRefusal(folder));
     }
   };
 }

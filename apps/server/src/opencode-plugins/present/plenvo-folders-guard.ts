@@ -2,7 +2,7 @@
 // skills and instructions. No approval by the member can lift its refusals.
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { createInsideCheck, isInside } from "../../core/added-folders/inside.ts";
-import { createLooks, realPathNow } from "../../core/added-folders/real-place.ts";
+import { lookNow, lookOnce, realPathNow } from "../../core/added-folders/real-place.ts";
 import { createSecretCheck } from "../../core/added-folders/secret-files.ts";
 import { longAnswersOf, MISSING_FOLDER_SETTINGS, readPlenvoFolders } from "./engine-settings.ts";
 import {
@@ -34,7 +34,7 @@ export function createPlenvoFoldersGuard(
     if (paths.length === 0 && call.searched.length === 0) return;
     if (folders === "unreadable") throw new Error(MISSING_FOLDER_SETTINGS);
 
-    const look = createLooks();
+    const look = lookOnce(lookNow);
     const real = (list: readonly string[]) =>
       list.map((path) => realPathNow(directory, path, process.platform, look));
     const [own, secrets] = [real(folders.protected), real(folders.secrets)];

@@ -1,5 +1,4 @@
 // Extracts the paths from the agent's tool calls. An argument that isn't a string counts as absent.
-import { lstatSync } from "node:fs";
 import { access } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
@@ -7,9 +6,9 @@ import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { pathRulesOf, withHome } from "@ombrelay/foundation/files/paths";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
-import { createInsideCheck } from "../../core/added-folders/inside.ts";
-import { createPlaceFinder, isNetworkPath } from "../../core/added-folders/real-place.ts";
-import { type FoundFile, fileAt, foundFile } from "./file-version.ts";
+import { createInsideCheck, isInside } from "../../core/added-folders/inside.ts";
+import { createPlaceFinder, isNetworkPath, lookOnce } from "../../core/added-folders/real-place.ts";
+import { type FoundFile, fileAt, lookAt } from "./file-version.ts";
 import { readCommand } from "./shell/reading.ts";
 
 /** The engine's hook before a tool runs: what it throws stops the call, and is what the model reads. */
@@ -66,22 +65,8 @@ export const readToolCall = async (
     ? await readShellCall(call.args, directory, shell)
     : readFileCall(call.tool, call.args)),
   placesOf: createPlaceFinder(directory),
-  fileAt: createFileFinder(directory),
+  fileAt: lookOnce((place) => fileAt(place, isInside(directory, place))),
 });
-
-function createFileFinder(directory: string): ToolCall["fileAt"] {
-  const isOwn = createInsideCheck([directory]);
-  const known = new Map<string, Promise<FoundFile | undefined>>();
-  const lookNow = async (place: string) => {
-    const found = lookAt(place);
-    return found && foundFile(place, found, true);
-  };
-  return (place) => {
-    const file = known.get(place) ?? (isOwn(place) ? lookNow(place) : fileAt(place));
-    known.set(place, file);
-    return file;
-  };
-}
 
 /** A command can name thousands of paths, so yield to the event loop after this many. */
 const PATHS_A_TURN = 100;
@@ -233,12 +218,4 @@ async function namesSomething(path: string) {
     ),
   );
   return (await Promise.all(looks)).includes(true);
-}
-
-function lookAt(path: string) {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false });
-  } catch {
-    return undefined; // not a valid file name, for example one that is too long
-  }
 }

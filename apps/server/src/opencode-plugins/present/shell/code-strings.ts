@@ -48,11 +48,10 @@ export function readPython(code: string): { strings: string[]; outline: string }
     COMMENT_OR_STRING,
     (whole, prefix = "", _long, longBody, _short, shortBody, at: number) => {
       const body: string | undefined = longBody ?? shortBody;
-      if (body === undefined) return "";
       const isDocstring =
         longBody !== undefined &&
         BEGINS_STATEMENT.test(`\n${code.slice(Math.max(0, at - 100), at)}`);
-      if (isDocstring) return "";
+      if (body === undefined || isDocstring) return "";
       const number = strings.push(/r/i.test(prefix) ? body : unescapePython(body)) - 1;
       return /.['"`]$/s.test(whole) ? `'${number}'` : whole;
     },

@@ -1,5 +1,5 @@
-// The texts that code gives the functions it calls. It rarely names a file in the call itself, so a variable
-// stands for what the nearest assignment above gives it.
+// The texts that code gives the functions it calls. It rarely names a file in the call itself, so a
+// variable stands for what the nearest assignment above gives it.
 import { readPython } from "./code-strings.ts";
 import { TEMPORARY_FILE } from "./values.ts";
 import { UNKNOWN } from "./words.ts";
@@ -19,8 +19,6 @@ const ASSIGNMENTS = [
   /\b(?<value>def|function)\b[^(]*\((?<names>[^)]+)/,
 ];
 
-const VARIABLE = /(?<![.\w'])[A-Za-z_]\w*/g;
-
 const ARGUMENTS = /^(?:[^()]|\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\))*/;
 const ARGUMENT = /(?:[^(),[\]]|(?<=[\w)\]])\[[^[\]]*\]|\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\))+/g;
 /** As in "check=True" and "{ recursive: true }". */
@@ -28,54 +26,52 @@ const OPTION = /^\s*(?:\w+\s*=|\{|$)/;
 
 const MAKES_TEMPORARY = /\bmk[ds]?temp|TemporaryFile|TemporaryDirectory|\btempfile\.|\btmpdir\(/;
 
-/** What is joined to a folder, or found in it, lies there. Of a path, "basename" leaves only the name. */
+/** What is joined to a folder or found in it lies there, and "basename" leaves only a name. */
 const JOINED =
   /(?<=\bjoin\([\w.']+),(?:[^()]|\([^()]*\))*|(?<=[\w']\)?)\s\/\s(?:[\w.]+|'\d+'|\([^()]*\))|(?<!\bglob|\bDir)\.r?glob\([^()]*\)|\bbasename\([^()]*\)/g;
 
 const folderOf = (expression: string) =>
-  MAKES_TEMPORARY.test(expression) ? "temporary" : expression.replace(JOINED, "");
+  MAKES_TEMPORARY.test(expression) ? "TEMPORARY_FILE" : expression.replace(JOINED, "");
 
 /** Strings that are put together, or a word that stands for one. */
 const TEXT =
-  /'\d+'(?:[\s()]*\+[\s()]*'\d+')*|\b(?:temporary|executable|home(?:dir)?(?=\()|argv|environ|env|stdin|input|def|function)\b/g;
-/** Any other word's is only known at run time. */
-const TEXTS = new Map([
-  ["temporary", TEMPORARY_FILE],
-  ["executable", "python"],
-  ["home", "~"],
-  ["homedir", "~"],
-]);
+  /'\d+'(?:[\s()]*\+[\s()]*'\d+')*|\b(?:home(?=(?:dir)?\()|(?:TEMPORARY_FILE|executable|argv|environ|env|stdin|input|def|function)\b)/g;
+/** The others are only known at run time. */
+const KNOWN: Record<string, string> = { TEMPORARY_FILE, executable: "python", home: "~" };
+
+/** As in f"rm {file}". A variable inside a word only completes a name. */
+const TEMPLATE = /(?<![^\s"'])[$#]?\{(\w+)[^{}]*\}/;
 
 /**
  * Returns a function that finds calls in the code. It tells for each of their arguments, or for what
  * stands before the ".", the texts that it is made of.
  */
 export function createCallReader(code: string): (calls: RegExp) => string[][][] {
-  const { strings, outline } = readTemplates(code);
+  const { strings, outline: whole } = readPython(code);
+  const outline = whole.replace(/'(\d+)'/g, (literal, number) => {
+    const parts = (strings[number] ?? "").split(TEMPLATE);
+    const joined = parts.map((part, at) => (at % 2 ? part : `'${strings.push(part) - 1}'`));
+    return parts.length > 1 ? `(${joined.join(" + ")})` : literal;
+  });
   const assignments = assignmentsIn(outline);
-  const assigned = new Set(assignments.flatMap(({ names }) => names));
+  const textOf = (part: string) =>
+    part.startsWith("'")
+      ? part.replace(/\D*(\d+)\D*/g, (_, number) => strings[number] ?? "")
+      : (KNOWN[part] ?? UNKNOWN);
 
   function textsOf(expression: string, at: number, depth: number): string[] {
     let filled = folderOf(expression);
-    for (const one of assignments) {
-      if (one.index > at || !one.names.some((name) => filled.includes(name))) continue;
+    for (const { names, value, index, depth: ownDepth } of assignments) {
+      if (index > at || filled.search(names) < 0) continue;
       // One in a deeper block may not have run.
-      const value = (name: string) => (one.depth > depth ? `${name}, ${one.value}` : one.value);
-      filled = filled.replace(VARIABLE, (name) => (one.names.includes(name) ? value(name) : name));
+      filled = filled.replace(names, (name) => (ownDepth > depth ? `${name}, ${value}` : value));
       if (filled.length > MOST_READ) return [UNKNOWN];
-      if (!filled.match(VARIABLE)?.some((name) => assigned.has(name))) break;
     }
-    const texts = (filled.match(TEXT) ?? []).map((text) =>
-      text.startsWith("'")
-        ? text.replace(/\D*(\d+)\D*/g, (_, number) => strings[number] ?? "")
-        : (TEXTS.get(text) ?? UNKNOWN),
-    );
-    const named = texts.filter((text) => text && text !== "/");
-    if (named.length === 0) return [UNKNOWN];
+    const texts = (filled.match(TEXT) ?? []).map(textOf).filter((text) => !/^\/?$/.test(text));
     // Joined to the home, as in "Path.home() / 'Documents'".
-    const others = named.filter((text) => text !== "~");
-    const isInHome = others.length > 0 && others.length < named.length;
-    return isInHome ? others.flatMap((text) => [`~/${text}`, text]) : named;
+    const isInHome = texts.length > 1 && texts.includes("~");
+    if (isInHome) return texts.flatMap((text) => (text === "~" ? [] : [`~/${text}`, text]));
+    return texts.length > 0 ? texts : [UNKNOWN];
   }
 
   return (calls) =>
@@ -91,17 +87,6 @@ export function createCallReader(code: string): (calls: RegExp) => string[][][] 
     });
 }
 
-/** Also takes templates apart, as f"rm {file}". A variable inside a word only completes a name. */
-function readTemplates(code: string) {
-  const { strings, outline } = readPython(code);
-  const takenApart = outline.replace(/'(\d+)'/g, (literal, number) => {
-    const parts = (strings[number] ?? "").split(/(?<![^\s"'])[$#]?\{(\w+)[^{}]*\}/);
-    const joined = parts.map((part, at) => (at % 2 ? part : `'${strings.push(part) - 1}'`));
-    return parts.length > 1 ? `(${joined.join(" + ")})` : literal;
-  });
-  return { strings, outline: takenApart };
-}
-
 /** The nearest to the end come first. */
 function assignmentsIn(outline: string) {
   const statements = [...outline.matchAll(STATEMENT)].reverse();
@@ -111,10 +96,11 @@ function assignmentsIn(outline: string) {
     // What stands behind "if" may not run, as what is in a deeper block.
     const depth = /^\s*(?:(?:if|el)\w*\b.*)?/.exec(statement)?.[0].length ?? 0;
     return ASSIGNMENTS.flatMap((form) => {
-      const { names, value = "" } = form.exec(statement)?.groups ?? {};
-      return names
-        ? { names: names.split(/\W+/).filter(Boolean), value: folderOf(value), index, depth }
-        : [];
+      const found = form.exec(statement)?.groups;
+      const all = found?.["names"]?.match(/\w+/g)?.join("|");
+      if (!all) return [];
+      const names = new RegExp(`(?<![.\\w'])(?:${all})\\b`, "g");
+      return { names, value: folderOf(found?.["value"] ?? ""), index, depth };
     });
   });
 }

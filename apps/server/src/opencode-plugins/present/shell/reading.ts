@@ -80,6 +80,9 @@ const FINDS = new Map([
   ["fd", /^(?:-x|-X|--exec(?:-batch)?)$/],
 ]);
 
+/** With these, the last value that a variable is given may not be the one it has. */
+const MAY_SKIP = /\b(?:if|case|while|until)\b|\(\)|(?:&&|\|\||[({])\s*\w+=/;
+
 /** An option that names the folder a program works in, with or without the name joined to it. */
 const WORKS_IN = /^(?:-C|--(?:chdir|cwd|directory|git-dir|work-tree)(?:=|$))/;
 
@@ -92,6 +95,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
   const files = new Map<string, string>();
   /** What the command may have made before it enters it: all that it named. */
   const mayExist = new Set<string>();
+  let maySkip = false;
   /** How much may still be read. Only a command that keeps running its own texts needs so much. */
   let unread = 0;
 
@@ -115,7 +119,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
 
   function readStatement(statement: Statement, scope: Scope, printed: Printed): Printed {
     const { folder } = scope;
-    const { commands, isPiped, mustSucceed, mayBeSkipped } = statement;
+    const { commands, isPiped, mustSucceed } = statement;
     const outputs = commands.map((inner) => readAll(inner, { ...scope }).texts);
     const filled = (words: readonly string[]) =>
       outputs.length === 0 ? [...words] : words.map((word) => withOutputs(word, outputs));
@@ -132,7 +136,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     if (/^\$/.test(words[0] ?? "") && words[1] !== "=") {
       words.splice(0, 1, ...(valuesOf(words[0] ?? "", folder)[0] ?? "").split(/\s+/));
     }
-    setVariables(words, folder, mayBeSkipped);
+    setVariables(words, folder);
     const isFed = isPiped || reads.length > 0;
     const given = { texts: [...text, ...known], piped, isFed, mustSucceed };
     const texts = readWords(words, scope, given);
@@ -148,7 +152,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     }
   }
 
-  function setVariables(words: readonly string[], folder: string, mayBeSkipped: boolean) {
+  function setVariables(words: readonly string[], folder: string) {
     const setAll = (variable = "", texts: readonly string[], mayKeep = false) => {
       const values = texts.flatMap((text) => valuesOf(text, folder));
       set(variable, values, mayKeep);
@@ -159,12 +163,12 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
       const end = words.indexOf("do", from); // in cmd the loop is one statement
       setAll(words[from - 2], words.slice(from, end < 0 ? undefined : end));
     }
-    if (second === "=") setAll(first, words.slice(2), mayBeSkipped);
+    if (second === "=") setAll(first, words.slice(2), maySkip);
     for (const [at, word] of words.entries()) {
       const [, variable, value = ""] = ASSIGNMENT.exec(word) ?? [];
       // Before a program it only counts for that, and a list has several, as in "files=(a b)".
       const isAdded = words.length > 1 || /^\w+\+=/.test(word);
-      if (variable && !isCommand(words, at)) setAll(variable, [value], mayBeSkipped || isAdded);
+      if (variable && !isCommand(words, at)) setAll(variable, [value], maySkip || isAdded);
     }
   }
 
@@ -320,6 +324,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
 
   return (command: string) => {
     unread = 10 * command.length;
+    maySkip = MAY_SKIP.test(command);
     readText(command, { folder: shell.folder, depth: 0 });
     finish(shell.folder);
   };

@@ -19,8 +19,6 @@ export type Statement = {
   isPiped: boolean;
   /** Whether "&&" follows it, so that the next statement runs only if this one succeeded. */
   mustSucceed: boolean;
-  /** Whether it stands in a block, or behind "&&" or "||". */
-  mayBeSkipped: boolean;
 };
 
 export type Dialect = {
@@ -51,9 +49,7 @@ const ESCAPED = new Map([
 export const UNKNOWN = "$()";
 
 /** A program follows them, or nothing. */
-const KEYWORDS = new Set("do then { else if while until esac ! elif fi done }".split(" "));
-const BEGINS_BLOCK = /^(?:do|then|\{)$/;
-const ENDS_BLOCK = /^(?:elif|fi|done|\})$/;
+const KEYWORDS = new Set("do then else elif if while until fi done esac !".split(" "));
 
 const PLAIN = /[^\s\\'"$`;&|<>()#]+/y;
 const PLAIN_ON_WINDOWS = /[^\s\\'"$`;&|<>()#,]+/y;
@@ -102,16 +98,13 @@ export function parseCommand(given: string, dialect: Dialect, isText = false): S
   function parse(closing: string): Statement[] {
     const found: Statement[] = [];
     const begin = (isPiped = false): Statement => {
-      const lists = { words: [], commands: [], written: [], read: [] };
-      return { ...lists, isPiped, mustSucceed: false, mayBeSkipped: false };
+      return { words: [], commands: [], written: [], read: [], isPiped, mustSucceed: false };
     };
     let statement = begin();
     let word = "";
     let isInQuotes = isText;
     let wasQuoted = false;
     let target: "words" | "written" | "read" | "input" = "words";
-    /** The open blocks of an "if", a loop or a function. */
-    let blocks = closing ? 1 : 0;
     /** Open parentheses that only group words. */
     let parentheses = 0;
     /** The name and "=" in front of each word of a list, as in "files=(a b)". */
@@ -122,23 +115,19 @@ export function parseCommand(given: string, dialect: Dialect, isText = false): S
       word = "";
       wasQuoted = false;
       if (!ended) return;
-      if (isPlain && /^[{}]$/.test(ended)) endStatement();
-      if (isPlain && statement.words.length === 0 && KEYWORDS.has(ended)) {
-        blocks += Number(BEGINS_BLOCK.test(ended)) - Number(ENDS_BLOCK.test(ended));
-        return;
-      }
       const { words } = statement;
       const program = isOwnShell && isPlain ? JOINED_PROGRAM.exec(ended)?.[0] : undefined;
       if (program && (words.length === 0 || /^\/\/?[ck]$/i.test(words.at(-1) ?? ""))) {
         words.push(program, ended.slice(program.length));
-      } else if (target === "input") statement.input = ended;
+      } else if (isPlain && /^[{}]$/.test(ended)) endStatement();
+      else if (isPlain && statement.words.length === 0 && KEYWORDS.has(ended)) return;
+      else if (target === "input") statement.input = ended;
       else statement[target].push(list + ended);
       target = "words";
     };
     const endStatement = (isPiped = false) => {
       endWord();
       const { words, commands, written, read } = statement;
-      statement.mayBeSkipped ||= blocks > 0;
       if (words.length + commands.length + written.length + read.length > 0) found.push(statement);
       statement = begin(isPiped);
     };
@@ -213,7 +202,6 @@ export function parseCommand(given: string, dialect: Dialect, isText = false): S
       } else if (";&|\n".includes(c)) {
         statement.mustSucceed = c + next === "&&";
         endStatement(c === "|" && next !== c);
-        statement.mayBeSkipped = c === next && c !== "\n";
         if (c === "&" || c === "|") match(/[&|]/y);
         if (c === "\n" && documentsEnd > 0) {
           at = documentsEnd;
@@ -230,10 +218,9 @@ export function parseCommand(given: string, dialect: Dialect, isText = false): S
         word = "";
         parentheses += 1;
       } else if (c === ")") {
-        if (parentheses === 0) {
-          endStatement();
-          statement.mayBeSkipped = true; // behind a pattern of "case"
-        } else endWord();
+        if (parentheses === 0)
+          endStatement(); // behind a pattern of "case"
+        else endWord();
         parentheses = Math.max(0, parentheses - 1);
         list = "";
       } else if (c) endWord(); // any blank
