@@ -36,20 +36,22 @@ type Prompt = {
 export function composeOmbrelaySystemPrompt({ sections, locale }: Prompt): InstructionSection[] {
   const section = (id: string, body = "") => createInstructionSection(id, body);
   const { refusedFolder } = sections;
-  const combined = combineInstructionSections(
-    section("core", sections.core),
-    section("reply-language", sections.replyLanguage),
-    section("routing", sections.routing?.body),
-    section("missing-connectors", sections.missingConnectors),
-    section("agent-surface", sections.agentSurface),
-    section("connect-skills", sections.connectSkills),
-    section("browser", sections.browser),
-    section("capabilities-knowledge", sections.capabilitiesKnowledge),
-    refusedFolder && section(refusedFolder.id, refusedFolder.body),
-    section("artifacts", sections.artifacts),
-    section("project-folders", sections.projectFolders),
-    section("added-folders", sections.addedFolders),
-  );
+  // In the order of the prompt. The type asks for every key, so that no section is left out.
+  const ordered: Record<keyof PromptSections, InstructionSection | undefined> = {
+    core: section("core", sections.core),
+    replyLanguage: section("reply-language", sections.replyLanguage),
+    routing: section("routing", sections.routing?.body),
+    missingConnectors: section("missing-connectors", sections.missingConnectors),
+    agentSurface: section("agent-surface", sections.agentSurface),
+    connectSkills: section("connect-skills", sections.connectSkills),
+    browser: section("browser", sections.browser),
+    capabilitiesKnowledge: section("capabilities-knowledge", sections.capabilitiesKnowledge),
+    refusedFolder: refusedFolder && section(refusedFolder.id, refusedFolder.body),
+    artifacts: section("artifacts", sections.artifacts),
+    projectFolders: section("project-folders", sections.projectFolders),
+    addedFolders: section("added-folders", sections.addedFolders),
+  };
+  const combined = combineInstructionSections(...Object.values(ordered));
   return expandInstructionSection(combined, "reply-language", (body) =>
     body.replace("{{instruction}}", () => replyLanguageInstruction(locale)),
   );
