@@ -39,6 +39,9 @@ const MAX_REMEMBERED_COPIES = 1000;
 const LOST_LETTERS =
   '\n\nWhere this shows "\ufffd", the file may hold a letter in another encoding than UTF-8. Do not guess it: read the file with a script in its own encoding before you use this text.';
 
+/** The engine shows no more of a line, and a paragraph in a text file is often one line. */
+const CUT_LINE = /^.{2000}/m;
+
 /** Returns what the folder guard calls before a read, and what follows one. */
 export function createDocumentReads({
   directory,
@@ -99,10 +102,14 @@ export function createDocumentReads({
      */
     async afterCall({ tool, args }, output) {
       const read = tool === "read" ? textOf(fieldsOf(args)["filePath"]) : undefined;
-      const original = read && (originals.get(read) ?? originals.get(dirname(read)));
+      if (!read) return;
+      if (CUT_LINE.test(output.text)) {
+        output.text += `\n\nLines are cut after 2,000 characters. Get the rest from ${shownName(read)} with a command before you judge or rewrite this text.`;
+      }
+      const original = originals.get(read) ?? originals.get(dirname(read));
       if (!original) {
         // Of a file outside the chat's folders, or of a very large one, there is no copy in UTF-8.
-        if (read && output.text.includes("\ufffd")) output.text += LOST_LETTERS;
+        if (output.text.includes("\ufffd")) output.text += LOST_LETTERS;
         return;
       }
       const isOld = (await fileVersion(original.path)) !== original.version;

@@ -147,6 +147,18 @@ test("a text copy names the file whose newest text the agent gets only there", a
   assert.match(outside.said, /another encoding than UTF-8/);
 });
 
+test("the agent learns where to get the rest of a paragraph that the engine cut", async () => {
+  for (const [length, isCut] of [
+    [1900, false],
+    [2000, true],
+  ] as const) {
+    const output = { text: `1\tTerms\n2\t${"x".repeat(length)}` };
+    const args = { filePath: "terms.txt" };
+    await hooks["tool.execute.answer"]({ tool: "read", sessionID: "one", args }, output);
+    assert.equal(output.text.includes("Get the rest from terms.txt with a command"), isCut);
+  }
+});
+
 test("of the copies of a document that is saved all day, those older than a week go", async () => {
   async function readAnew(text: string, madeAt = new Date()) {
     await disk.put("A/offer.eml", `Subject: ${text}\nFrom: a@b.example\n\n${text}`);
