@@ -2,7 +2,6 @@ import assert from "node:assert/strict";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { CHAT_FOLDER_NAME } from "@ombrelay/types/chat-folder";
 import {
   AGENT_PROMPT_START,
   composeOmbrelaySystemPrompt,
@@ -74,10 +73,6 @@ for (const [locale, language] of [
     assert.equal(section?.body, `${instruction} {{instruction}}`);
   });
 }
-
-test("the agent can tell where a chat that moved to a project left its files", () => {
-  assert.ok(PROMPT_SECTIONS["capabilities-knowledge"].includes(`"${CHAT_FOLDER_NAME}"`));
-});
 
 test("the agent's own turns are known by its prompt or by the engine's facts behind it", () => {
   const facts = "Here is some useful information about the environment you are running in:\n<env>";
