@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { createLostConnectors } from "./lost-connectors.ts";
 
-test("a connector that refused a call is connected afresh, unless the member has switched it off since", async () => {
+test("a connector that refused a call is connected afresh, unless only a tool failed or the member has switched it off since", async () => {
   const remote = { type: "remote", url: "https://notes.example" };
   const answers: Record<string, object> = {
     "/config": { mcp: { notes: remote, mail: remote, crm: remote } },
@@ -30,8 +30,15 @@ test("a connector that refused a call is connected afresh, unless the member has
   await whenIdle?.("ses_1");
   assert.deepEqual(connected, [{ name: "notes", config: remote }]);
 
-  said = { failure: "HTTP 404" };
-  refuse("notes_read");
-  await whenIdle?.("ses_1");
-  assert.equal(connected.length, 2);
+  for (const { failure, times } of [
+    { failure: "Streamable HTTP error: Error POSTing to endpoint: Session not found", times: 2 },
+    { failure: "Error POSTing to endpoint (HTTP 404): ", times: 3 },
+    { failure: "Error POSTing to endpoint (HTTP 500): ", times: 3 },
+    { failure: "404: http://notes.example/tea is in no session", times: 3 },
+  ]) {
+    said = { failure };
+    refuse("notes_read");
+    await whenIdle?.("ses_1");
+    assert.equal(connected.length, times, failure);
+  }
 });

@@ -5,8 +5,12 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { isAskedAboutMcpServer, wasToolOf } from "@ombrelay/types/mcp-tool-names";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 
-/** A tool's own failure may read like this too. Connecting once more then does no harm. */
-const REFUSAL = /\b(HTTP|40[134]|unauthorized|expired|revoked|session)\b/i;
+/**
+ * How MCP clients word a request that the service refused, newer ones mostly without its status. A
+ * tool's own failure doesn't count: connected afresh, the service would lose what the agent has open there.
+ */
+const REFUSAL =
+  /^(Unauthorized$|(Streamable HTTP error: )?(Error POSTing to endpoint( \(HTTP 40[134]\))?:|Server returned 40[13] ))/;
 
 export function createLostConnectors({ client }: Pick<PresentContext, "client">): PresentFeature {
   const refusedTools = new Set<string>();
