@@ -83,6 +83,10 @@ export function addonPackageOf(command: readonly string[]): AddonPackage | null 
   return /^(@[\w.~-]+\/)?[\w.~-]+$/.test(name) ? { index, name } : null;
 }
 
+/** Whether the command may install its program first. On Windows "cmd /c" often comes before. */
+export const isPackageRunner = (command: readonly string[]): boolean =>
+  command.some((part) => runnerOf([part]) !== undefined);
+
 function runnerOf([program = ""]: readonly string[]): Runner | undefined {
   const name = program.split(/[\\/]/).at(-1)?.toLowerCase() ?? "";
   const runner = name.replace(/\.(cmd|exe|bat|ps1)$/, "");

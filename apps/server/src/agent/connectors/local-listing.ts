@@ -10,8 +10,15 @@ import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { localMcpEnvironment } from "../environment/engine-environment.ts";
 import { layEnvironments } from "../environment/lay-environments.ts";
+import { isPackageRunner } from "./checks.ts";
 import { launchOf } from "./launch.ts";
-import { ANSWER_MAX_LENGTH, INITIALIZE, INITIALIZED, LIST_TOOLS } from "./mcp-messages.ts";
+import {
+  ANSWER_MAX_LENGTH,
+  ANSWER_TIMEOUT_MS,
+  INITIALIZE,
+  INITIALIZED,
+  LIST_TOOLS,
+} from "./mcp-messages.ts";
 
 /**
  * Package runners install a server at its first start. When they are killed at that, half of it stays
@@ -19,16 +26,21 @@ import { ANSWER_MAX_LENGTH, INITIALIZE, INITIALIZED, LIST_TOOLS } from "./mcp-me
  */
 const LONGEST_INSTALLATION_MS = 5 * 60_000;
 
-/** Returns the server's response to the request for its tools. */
-export async function askLocalServer(entry: Record<string, unknown>): Promise<unknown> {
-  const command = Array.isArray(entry.command) ? entry.command : [];
-  const [program, ...args] = command.filter((part) => typeof part === "string");
+/** Returns the server's response to the request for its tools. It is started in `folder`. */
+export async function askLocalServer(
+  entry: Record<string, unknown>,
+  folder: string | undefined,
+): Promise<unknown> {
+  const given = Array.isArray(entry.command) ? entry.command : [];
+  const command = given.filter((part) => typeof part === "string");
+  const [program, ...args] = command;
   if (program === undefined) throw new Error("The server has no command.");
 
   const own = fieldsOf(entry.environment);
   const env = layEnvironments([process.env, localMcpEnvironment(serverRoots()), own]);
   const launch = launchOf(program, args, env);
   const child = spawn(launch.file, launch.args, {
+    cwd: folder,
     env,
     stdio: ["pipe", "pipe", "ignore"],
     windowsHide: true,
@@ -40,7 +52,8 @@ export async function askLocalServer(entry: Record<string, unknown>): Promise<un
   running.add(child);
   const silence = Promise.withResolvers<never>();
   const giveUp = () => silence.reject(new Error("The server did not answer."));
-  const limit = setTimeout(giveUp, LONGEST_INSTALLATION_MS);
+  const limitMs = isPackageRunner(command) ? LONGEST_INSTALLATION_MS : ANSWER_TIMEOUT_MS;
+  const limit = setTimeout(giveUp, limitMs);
   try {
     return await Promise.race([converse(child), silence.promise]);
   } finally {

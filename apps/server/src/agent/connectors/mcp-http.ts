@@ -98,6 +98,16 @@ export function createMcpSession(
     notifyInitialized: () => mcpJsonRpcPost(session, INITIALIZED, { readsBody: false }),
     request: (method: string, params: object = {}) =>
       mcpJsonRpcPost(session, { jsonrpc: "2.0", id: 2, method, params }),
+    /** Lets the server forget the session, if it keeps one. Never rejects. */
+    async end(): Promise<void> {
+      const { url, headers, timeoutMs, fetch = externalFetch } = session;
+      if (!headers["mcp-session-id"]) return;
+      const signal = AbortSignal.timeout(timeoutMs);
+      await fetch(url, { method: "DELETE", headers, signal }).then(
+        (response) => response.body?.cancel(),
+        () => {},
+      );
+    },
   };
 }
 

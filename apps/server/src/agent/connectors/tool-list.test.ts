@@ -1,11 +1,14 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
+import { mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { createServer as createHttpServer, type ServerResponse } from "node:http";
 import { type AddressInfo, createServer, type Server, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { type TestContext, test } from "node:test";
-import { fileURLToPath } from "node:url";
-import { listMcpServerTools } from "./tool-list.ts";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { knownMcpServerTools, listMcpServerTools } from "./tool-list.ts";
 
 async function listen(t: TestContext, server: Server) {
   t.after(() => server.close());
@@ -13,8 +16,11 @@ async function listen(t: TestContext, server: Server) {
   return (server.address() as AddressInfo).port;
 }
 
-/** A local server's entry, and for each start a promise that its last process has exited. */
-async function localServer(t: TestContext, answers: string) {
+/**
+ * A local server's entry, and for each start a promise that its last process has exited. `runner` is a
+ * package runner's name.
+ */
+async function localServer(t: TestContext, answers: string, runner?: string) {
   const ends: Promise<unknown>[] = [];
   const watcher = createServer((helper: Socket) => {
     helper.on("error", () => {}).resume();
@@ -22,8 +28,15 @@ async function localServer(t: TestContext, answers: string) {
   });
   const program = fileURLToPath(new URL("./testing/local-server.ts", import.meta.url));
   const environment = { PORT: `${await listen(t, watcher)}`, ANSWERS: answers };
+  let command = process.execPath;
+  if (runner) {
+    const folder = await mkdtemp(join(tmpdir(), "runner-"));
+    t.after(() => rm(folder, { recursive: true }));
+    command = join(folder, runner);
+    await symlink(process.execPath, command);
+  }
   return {
-    entry: { type: "local", command: [process.execPath, program], environment },
+    entry: { type: "local", command: [command, program], environment },
     ends,
     watcher,
   };
@@ -37,11 +50,11 @@ const TOOLS = [
 
 test("a local server is started once in five minutes, and is gone with its answer", async (t) => {
   const { entry, ends } = await localServer(t, "tools");
-  const both = [listMcpServerTools(entry, 0), listMcpServerTools(entry, 4 * MINUTE)];
+  const both = [0, 4 * MINUTE].map((now) => listMcpServerTools(entry, { now }));
   assert.deepEqual(await Promise.all(both), [TOOLS, TOOLS]);
   await Promise.all(ends);
   assert.equal(ends.length, 1);
-  assert.deepEqual(await listMcpServerTools(entry, 5 * MINUTE), TOOLS);
+  assert.deepEqual(await listMcpServerTools(entry, { now: 5 * MINUTE }), TOOLS);
   await Promise.all(ends);
   assert.equal(ends.length, 2);
 });
@@ -67,29 +80,44 @@ for (const { answers, message } of [
   });
 }
 
-test("a local server that takes longer than 15 seconds isn't ended, and its tools are there the next time", async (t) => {
+test("a server that npx installs for longer than 15 seconds isn't ended, nor installed twice, and its tools are there the next time", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const { entry, ends, watcher } = await localServer(t, "late");
+  const { entry, ends, watcher } = await localServer(t, "late", "npx");
   const connection = once(watcher, "connection");
   const listed = listMcpServerTools(entry);
   const [helper] = await connection;
   t.mock.timers.tick(15_000);
   await assert.rejects(listed, { message: "The server did not answer." });
+  assert.deepEqual(knownMcpServerTools(entry), []);
   helper.write("installed");
-  assert.deepEqual(await listMcpServerTools(entry), TOOLS);
+  assert.deepEqual(await listMcpServerTools({ ...entry, enabled: true }), TOOLS);
+  assert.deepEqual(knownMcpServerTools(entry), TOOLS);
   await Promise.all(ends);
   assert.equal(ends.length, 1);
 });
 
-test("a local server that stays silent is ended after five minutes", async (t) => {
-  t.mock.timers.enable({ apis: ["setTimeout"] });
-  const { entry, ends, watcher } = await localServer(t, "silence");
-  const helped = once(watcher, "connection");
-  const listed = assert.rejects(listMcpServerTools(entry));
-  await helped;
-  t.mock.timers.tick(5 * MINUTE);
-  await listed;
-  await Promise.all(ends);
+for (const { runner, ms } of [{ ms: 15_000 }, { runner: "uvx", ms: 5 * MINUTE }]) {
+  test(`a silent server ${runner ? `of ${runner} ` : ""}is ended after ${ms / 1000} seconds`, async (t) => {
+    t.mock.timers.enable({ apis: ["setTimeout"] });
+    const { entry, ends, watcher } = await localServer(t, "silence", runner);
+    const helped = once(watcher, "connection");
+    const listed = assert.rejects(listMcpServerTools(entry));
+    await helped;
+    t.mock.timers.tick(ms);
+    await listed;
+    await Promise.all(ends);
+  });
+}
+
+test("a command with a relative path is started in the project, or where the app is when that is away", async (t) => {
+  const folder = await mkdtemp(join(tmpdir(), "project-"));
+  t.after(() => rm(folder, { recursive: true }));
+  const server = fileURLToPath(new URL("./testing/local-server.ts", import.meta.url));
+  await writeFile(join(folder, "notes.mjs"), `import ${JSON.stringify(pathToFileURL(server))};`);
+  const { entry } = await localServer(t, "tools");
+  const relative = { ...entry, command: [process.execPath, "./notes.mjs"] };
+  assert.deepEqual(await listMcpServerTools(relative, { folder }), TOOLS);
+  assert.deepEqual(await listMcpServerTools(entry, { folder: join(folder, "gone") }), TOOLS);
 });
 
 test("a program that can't be started is a failure", async () => {
@@ -104,8 +132,12 @@ type Asked = { method: string; session: string | undefined; key: string | undefi
 async function remoteServer(t: TestContext, answer: (response: ServerResponse) => void) {
   const asked: Asked[] = [];
   const server = createHttpServer(async (request, response) => {
-    const { method } = (await json(request)) as { method: string };
     const { "mcp-session-id": session, "x-key": key } = request.headers;
+    if (request.method === "DELETE") {
+      asked.push({ method: "DELETE", session: session?.toString(), key: key?.toString() });
+      return void response.end();
+    }
+    const { method } = (await json(request)) as { method: string };
     asked.push({ method, session: session?.toString(), key: key?.toString() });
     if (method === "tools/list") answer(response);
     else if (method === "initialize") response.setHeader("mcp-session-id", "s1").end("{}");
@@ -127,11 +159,44 @@ test("a remote server is asked in one session, with the entry's own headers and 
     );
   });
   assert.deepEqual(await listMcpServerTools(entry), [{ name: "list", title: null }]);
+  while (asked.length < 4) await new Promise(setImmediate);
   assert.deepEqual(asked, [
     { method: "initialize", session: undefined, key: "k" },
     { method: "notifications/initialized", session: "s1", key: "k" },
     { method: "tools/list", session: "s1", key: "k" },
+    { method: "DELETE", session: "s1", key: "k" },
   ]);
+});
+
+test("a remote server of the older transport is asked over its event stream, unless that leads elsewhere", async (t) => {
+  const asked: unknown[] = [];
+  let inbox = "/inbox?session=1";
+  let stream: ServerResponse | undefined;
+  const server = createHttpServer(async (request, response) => {
+    if (request.url === "/sse" && request.method === "POST")
+      return void response.writeHead(405).end();
+    if (request.url === "/sse") {
+      stream = response.writeHead(200, { "content-type": "text/event-stream" });
+      return void stream.write(`event: endpoint\ndata: ${inbox}\n\n`);
+    }
+    const { id, method } = (await json(request)) as { id?: number; method: string };
+    asked.push([method, request.headers["x-key"]]);
+    response.writeHead(202).end();
+    const result = method === "tools/list" ? { tools: [{ name: "list" }] } : {};
+    if (id) stream?.write(`event: message\ndata: ${JSON.stringify({ id, result })}\n\n`);
+  });
+  const port = await listen(t, server);
+  t.after(() => server.closeAllConnections());
+  const entry = { type: "remote", url: `http://127.0.0.1:${port}/sse`, headers: { "X-Key": "k" } };
+  assert.deepEqual(await listMcpServerTools(entry), [{ name: "list", title: null }]);
+  const methods = ["initialize", "notifications/initialized", "tools/list"];
+  assert.deepEqual(
+    asked.splice(0),
+    methods.map((method) => [method, "k"]),
+  );
+  inbox = `http://localhost:${port}/inbox`;
+  await assert.rejects(listMcpServerTools({ ...entry, oauth: false }), /answered 405/);
+  assert.deepEqual(asked, []);
 });
 
 for (const { answer, failure } of [
