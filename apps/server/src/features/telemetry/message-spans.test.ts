@@ -74,6 +74,7 @@ for (const [chunkBytes, blank] of [
       toolDone("a", "read"),
       ...tokens,
       { payload: toolDone("b", "sécret_tool", "error") },
+      toolDone("d", "web_open"),
       toolDone("c", "bash", "running"),
     );
     await prompt();
@@ -87,9 +88,10 @@ for (const [chunkBytes, blank] of [
     assert.deepEqual(await ended(), [
       "execute_tool read",
       "execute_tool custom:tool !tool_error",
+      "execute_tool custom:tool",
       "message",
     ]);
-    const [read, other, message] = await sent();
+    const [read, other, , message] = await sent();
     assert.deepEqual([read?.parentSpanId, other?.parentSpanId], [message?.spanId, message?.spanId]);
     assert.deepEqual(
       [read?.startTimeUnixNano, read?.endTimeUnixNano],

@@ -1,8 +1,14 @@
 // The name that a tool has in a record. It is never one that a member or an organisation gave to a
 // server or a connection.
-import { isEngineBuiltInPermission } from "@ombrelay/types/mcp-tool-names";
+import { FREE_ENGINE_TOOLS } from "@ombrelay/types/mcp-tool-names";
 
 export const UNKNOWN_TOOL = "custom:tool";
+
+const NAMED_TOOLS = new Set([
+  ...FREE_ENGINE_TOOLS,
+  ...["question", "publish", "withdraw", "read_artifact", "present", "unpack"],
+  ...["create_skill", "offer_report"],
+]);
 
 const RELAY_TOOL = "execute_capability";
 const CATALOGUE_ID = /^[a-z0-9][a-z0-9-]{0,39}$/;
@@ -26,7 +32,7 @@ export function createToolNames() {
 
     nameOf({ tool, callId }: { tool: string; callId: string }): string {
       if (tool === RELAY_TOOL) return capabilities.get(callId) ?? UNKNOWN_TOOL;
-      return isEngineBuiltInPermission(tool) ? tool : UNKNOWN_TOOL;
+      return NAMED_TOOLS.has(tool) ? tool : UNKNOWN_TOOL;
     },
 
     forget: (callId: string): void => void capabilities.delete(callId),
