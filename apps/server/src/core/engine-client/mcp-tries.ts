@@ -27,6 +27,11 @@ export function createMcpTries(longestWaitMs = PATIENCE_MS) {
   const unconnected = new Map<string, Try>();
 
   return {
+    /**
+     * Those that the server starts for the first time itself, by name, each until that start has ended.
+     * Meanwhile the engine has them switched off.
+     */
+    firstStarts: new Map<string, Promise<unknown>>(),
     /** Call it as a server is handed to the engine. */
     begin(name: string) {
       const triedAt = steadyNow();

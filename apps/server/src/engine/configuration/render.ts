@@ -36,6 +36,8 @@ export type RenderOptions = {
   /** What the member's own MCP servers get over the engine's environment. */
   mcpEnvironment?: Readonly<Record<string, string>>;
   orgControls?: OrgControlValues;
+  /** The MCP servers that are still being installed. */
+  mcpInstalling?: readonly string[];
   /** The model that the organisation has locked its members to. */
   lockedModel?: string | undefined;
 };
@@ -52,6 +54,7 @@ export function buildOmbrelayRuntimeConfigObjectFromSnapshot(
     mcpToolSettings = {},
     mcpEnvironment = {},
     orgControls = {},
+    mcpInstalling = [],
     lockedModel,
   }: RenderOptions = {},
 ) {
@@ -70,7 +73,10 @@ export function buildOmbrelayRuntimeConfigObjectFromSnapshot(
     enabled_providers: Object.keys(provider).sort(),
     ...(switchedOff.length > 0 && { disabled_providers: switchedOff }),
     ...(Object.keys(provider).length > 0 && { provider }),
-    mcp: engineMcpEntries(mcp, mcpEnvironment, orgControlOffServers(orgControls)),
+    mcp: engineMcpEntries(mcp, mcpEnvironment, [
+      ...orgControlOffServers(orgControls),
+      ...mcpInstalling,
+    ]),
     ...(record.instructions && { instructions: record.instructions }),
     ...(shell && { shell }),
     experimental: { continue_loop_on_deny: true },

@@ -50,6 +50,7 @@ export async function runtimeSnapshot(config: ServerConfig) {
       mcpToolSettings,
       mcpEnvironment: localMcpEnvironment(roots),
       orgControls,
+      mcpInstalling: [...config.mcpTries.firstStarts.keys()],
       lockedModel: lock?.chat,
     },
   };

@@ -149,7 +149,10 @@ async function readEntries(config: ServerConfig, onlyNames: readonly string[] | 
     Object.entries(runtimeMcpMap(record)).filter(([name]) => onlyNames?.includes(name) ?? true),
   );
   const environment = localMcpEnvironment(serverRoots({ configPath: config.configPath }));
-  const switchedOff = orgControlOffServers(await readStoredOrgControls(config));
+  const switchedOff = [
+    ...orgControlOffServers(await readStoredOrgControls(config)),
+    ...config.mcpTries.firstStarts.keys(),
+  ];
   return { entries, posted: engineMcpEntries(entries, environment, switchedOff) };
 }
 

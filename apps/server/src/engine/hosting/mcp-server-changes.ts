@@ -8,6 +8,7 @@ import { forgetMcpToolAllowances } from "../../core/state/app-rows.ts";
 import { onMcpServersChange } from "../../core/state/engine-record.ts";
 import type { PermissionAnswers } from "../proxy/permission-answers.ts";
 import { stopMcpServerEverywhere } from "./every-project.ts";
+import { installMcpServers } from "./mcp-installations.ts";
 import { endSignInsAt } from "./mcp-sign-out.ts";
 
 /** Returns a function that ends this. */
@@ -16,9 +17,13 @@ export const keepMcpServersCurrent = (
   reloadEvents: Pick<ReloadEventStore, "markChanged">,
   permissions: Pick<PermissionAnswers, "forget">,
 ): (() => void) =>
-  onMcpServersChange(async (changed, { ended, removed, replaced }) => {
+  onMcpServersChange(async (changed, change) => {
     if (changed !== config) return;
+    const { ended, removed, replaced } = change;
     reloadEvents.markChanged();
+    await installMcpServers(config, change).catch((error: unknown) => {
+      console.warn("[connectors] could not install new ones:", messageOf(error));
+    });
     for (const name of [...removed, ...replaced]) {
       // The next of its name may be another program.
       permissions.forget((permission) => wasToolOf(name, permission));

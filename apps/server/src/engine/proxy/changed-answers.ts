@@ -16,7 +16,7 @@ export function changeOf(
   [first, second]: readonly string[],
   { config, isMember }: { config: ServerConfig; isMember: boolean },
 ): Change | undefined {
-  if (first === "mcp" && second === undefined) return (states) => withPlainFailures(states, config);
+  if (first === "mcp" && second === undefined) return (states) => withPlainStates(states, config);
   return (first === "config" || first === "provider") && !isMember ? masked : undefined;
 }
 
@@ -41,7 +41,7 @@ const NOT_STARTED = [
  * The connectors' states, which give the system's error for a program that couldn't be started, and
  * may quote the key in its address or in what a program printed.
  */
-async function withPlainFailures(states: unknown, config: ServerConfig): Promise<unknown> {
+async function withPlainStates(states: unknown, config: ServerConfig): Promise<unknown> {
   for (const [name, state] of Object.entries(fieldsOf(states))) {
     if (!isRecord(state) || typeof state["error"] !== "string") continue;
     const { error } = state;
@@ -52,8 +52,15 @@ async function withPlainFailures(states: unknown, config: ServerConfig): Promise
         ? `${program} is not installed. Install it, then switch the connector on again.`
         : sanitizeDiagnosticText(error) + (await adviceOnVariables(name, config));
   }
-  return states;
+  // The engine has these switched off for now.
+  const installing = [...config.mcpTries.firstStarts.keys()].map((name) => [name, INSTALLING]);
+  return isRecord(states) ? { ...states, ...Object.fromEntries(installing) } : states;
 }
+
+const INSTALLING = {
+  status: "connecting",
+  error: "It is still being installed. The agent can use it from the first message after that.",
+};
 
 /** A server that lacks its key often just ends, so its failure doesn't say why. */
 async function adviceOnVariables(connector: string, config: ServerConfig): Promise<string> {
