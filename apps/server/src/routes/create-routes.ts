@@ -164,7 +164,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createCloudPluginRoutes(ofWorkspaces),
     createCloudSyncRoutes(ofWorkspaces),
     createMcpServerRoutes(ofWorkspaces),
-    createMcpToolSettingsRoutes({ config, permissions: services.permissions }),
+    createMcpToolSettingsRoutes({ config, permissions: services.permissions, reloads }),
     createCommandRoutes(ofWorkspaces),
     createProjectTransferRoutes(ofWorkspaces),
     createCapabilityRelayRoutes({

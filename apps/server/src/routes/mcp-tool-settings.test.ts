@@ -78,13 +78,33 @@ test("the list shows the rule that the engine gets, also for tools that aren't l
 });
 
 test("an allowance for one tool is refused where it would free another one", async (t) => {
-  const { set } = await setUp(t);
+  const { list, set } = await setUp(t);
+  await list("docs");
   assert.equal((await set("docs", "a/b", "always_allow"))["code"], "mcp_tool_ambiguous");
   assert.deepEqual(await set("docs", "a/b", "blocked"), { changed: true });
 });
 
+test("no connector is asked for its tools by a question; what was set for one counts for the listed tool", async (t) => {
+  const { config, reached, list, resolve, set } = await setUp(t);
+  const question = await resolve("docs_get_file");
+  assert.deepEqual(question, { server: "docs", tool: "get_file", setting: "ask_first" });
+  await set("docs", "get_file", "always_allow");
+  assert.deepEqual(reached, []);
+
+  const settings = async () => {
+    const { tools } = (await list("docs")) as { tools: { name: string; setting: string }[] };
+    return tools.map(({ name, setting }) => `${name} ${setting}`);
+  };
+  assert.deepEqual(await settings(), ["get.file always_allow", "a/b ask_first", "a.b ask_first"]);
+  await set("docs", "get.file", "blocked");
+  assert.deepEqual(await settings(), ["get.file blocked", "a/b ask_first", "a.b ask_first"]);
+  const { permission } = await buildOmbrelayRuntimeConfigObject(config);
+  assert.partialDeepStrictEqual(permission, { docs_get_file: "deny" });
+});
+
 test("a question is traced to its tool only when exactly one fits", async (t) => {
-  const { config, resolve, set } = await setUp(t);
+  const { config, list, resolve, set } = await setUp(t);
+  await list("docs");
   await set("locked", "put.file", "always_allow");
   for (const [key, server, tool, setting] of [
     ["docs_get_file", "docs", "get.file", "ask_first"],

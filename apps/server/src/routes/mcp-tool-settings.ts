@@ -4,19 +4,37 @@ import { engineToolKey } from "@ombrelay/types/mcp-tool-names";
 import { createMcpToolSettings } from "../agent/connectors/tool-settings.ts";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
+import { isProject } from "../core/config/workspace-info.ts";
+import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
+import { resolveOpencodeDirectory } from "../core/engine-client/engine-folder.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { isMcpToolSetting } from "../core/state/app-rows.ts";
 import { engineMcpServers } from "../engine/hosting/mcp-registration.ts";
+import type { ProjectReloads } from "../engine/hosting/project-reloads.ts";
 import type { PermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import type { RouteHandlers } from "./table.ts";
 
-type Needs = { config: ServerConfig; permissions: Pick<PermissionAnswers, "forget"> };
+type Needs = {
+  config: ServerConfig;
+  permissions: Pick<PermissionAnswers, "forget" | "answerIn">;
+  reloads: Pick<ProjectReloads, "leaveOutNext">;
+};
 
-export function createMcpToolSettingsRoutes({ config, permissions }: Needs): RouteHandlers {
+export function createMcpToolSettingsRoutes(needs: Needs): RouteHandlers {
+  const { config, permissions, reloads } = needs;
   const settings = createMcpToolSettings({
     config,
     readEngineServers: () => engineMcpServers(config),
   });
+
+  /** The engine still asks about the tool in the projects that it has open. */
+  function answerInOpenProjects() {
+    for (const workspace of config.workspaces) {
+      const folder = resolveOpencodeDirectory(workspace);
+      if (!isProject(workspace) || !config.engineInstances.has(workspace) || !folder) continue;
+      permissions.answerIn(createWorkspaceOpencodeClient(config, workspace), folder);
+    }
+  }
 
   return {
     "GET /app/mcp-tool-settings/resolve": async ({ url }) =>
@@ -32,12 +50,15 @@ export function createMcpToolSettingsRoutes({ config, permissions }: Needs): Rou
           throw invalidPayload("setting must be always_allow, ask_first or blocked");
         }
         const { server = "", tool = "" } = params;
-        const stored = await settings.set(server, tool, setting);
+        const { changed, before } = await settings.set(server, tool, setting);
         // The choice made here takes the place of an "Always allow" in a chat.
         const key = engineToolKey(server, tool);
         permissions.forget((permission) => permission === key);
-        if (stored.changed) reloadEvents.markChanged();
-        return stored;
+        if (changed && before === "ask_first" && setting === "always_allow") {
+          answerInOpenProjects();
+          reloads.leaveOutNext();
+        } else if (changed) reloadEvents.markChanged();
+        return { changed };
       },
     ),
   };

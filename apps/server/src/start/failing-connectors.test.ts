@@ -1,7 +1,7 @@
 // Connectors that end, fail or stay silent, from the member's message to the stand-in engine.
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { mkdir, mkdtemp, readFile, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, symlink, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -39,9 +39,11 @@ await writeFile(
   `import { appendFileSync, readFileSync } from "node:fs";
   import { createInterface } from "node:readline";
   const [, , name] = process.argv;
-  const mood = readFileSync(${JSON.stringify(home)} + "/mood-of-" + name, "utf8");
+  const moodNow = () => readFileSync(${JSON.stringify(home)} + "/mood-of-" + name, "utf8");
+  const mood = moodNow();
   appendFileSync(${JSON.stringify(home)} + "/starts-of-" + name, mood + "\\n");
   if (mood === "broken") process.exit(1);
+  while (moodNow() === "installing") await new Promise((done) => setTimeout(done, 20));
   createInterface({ input: process.stdin }).on("line", (line) => {
     const { id, method, params } = JSON.parse(line);
     if (mood === "silent" || id === undefined) return;
@@ -54,11 +56,17 @@ const setMood = (name: string, mood: string) => writeFile(join(home, `mood-of-${
 const startsOf = async (name: string) =>
   (await readFile(join(home, `starts-of-${name}`), "utf8")).trim().split("\n");
 
-async function add(name: string, mood: string) {
+async function add(name: string, mood: string, runner = process.execPath) {
   await setMood(name, mood);
-  const command = [process.execPath, program, name];
+  const command = [runner, program, name];
   const config = { type: "local", command, timeout: patient(20_000) };
   await ask("POST ~/mcp", { name, config });
+}
+
+/** As the window does, which asks for a reload after each change. */
+async function allow(connector: string, tool = "greet") {
+  await ask(`PUT /app/mcp-servers/${connector}/tools/${tool}`, { setting: "always_allow" });
+  await ask("POST ~/engine/reload");
 }
 
 const model = { providerID: MODEL.provider, modelID: MODEL.model };
@@ -77,18 +85,53 @@ async function say(words: string, { url, id }: { url?: string; id?: string } = {
 
 test("a connector that ended during a call is there again at the next message", async () => {
   await add("notes", "well");
-  for (const tool of ["end", "greet"]) {
-    await ask(`PUT /app/mcp-servers/notes/tools/${tool}`, { setting: "always_allow" });
-  }
+  for (const tool of ["end", "greet"]) await allow("notes", tool);
   assert.match(await say("call notes_greet with {}"), /Hello from notes/);
   await say("call notes_end with {}");
   assert.match(await say("call notes_greet with {}"), /Hello from notes/);
 });
 
+test("a tool that is always allowed runs unasked in each project, and no connector loses what it has open", async () => {
+  await add("diary", "well");
+  const barn = await mkdtemp(join(home, "barn-"));
+  const added = await ask<{ activeId: string }>("POST /workspaces/local", { folderPath: barn });
+  const { items } = await ask<{ items: { id: string }[] }>("GET /workspaces");
+  for (const project of items) await say("hello", project);
+  const before = await startsOf("diary");
+  await allow("diary");
+  for (const project of items) {
+    assert.match(await say("call diary_greet with {}", project), /Hello from diary/);
+  }
+  assert.deepEqual(await startsOf("diary"), before);
+
+  await ask("PUT /app/mcp-servers/diary/tools/greet", { setting: "blocked" });
+  await allow("diary");
+  assert.match(await say("call diary_greet with {}"), /Hello from diary/);
+  assert.ok((await startsOf("diary")).length > before.length);
+  await ask(`DELETE /workspaces/${added.activeId}`);
+});
+
+test("a connector that npx installs is left alone by messages and reloads, and the agent has it afterwards", async () => {
+  const npx = join(home, "npx");
+  await symlink(process.execPath, npx);
+  await add("plants", "installing", npx);
+  await allow("plants");
+  assert.match(await say("call plants_greet with {}"), /no tool named plants_greet/);
+  type States = Record<string, { status: string; error?: string }>;
+  const state = async () => (await ask<States>("GET ~/opencode/mcp"))["plants"];
+  assert.match((await state())?.error ?? "", /still being installed/);
+  assert.deepEqual(await startsOf("plants"), ["installing"]);
+
+  await setMood("plants", "well");
+  await until(async () => (await state())?.status === "connected");
+  assert.match(await say("call plants_greet with {}"), /Hello from plants/);
+  assert.equal((await startsOf("plants")).filter((mood) => mood === "installing").length, 1);
+});
+
 test("a broken connector isn't started for each message, and is found once it works", async (t) => {
   const moveClock = holdSteadyClock(t);
   await add("mail", "broken");
-  await ask("PUT /app/mcp-servers/mail/tools/greet", { setting: "always_allow" });
+  await allow("mail");
   await say("hello");
   const before = await startsOf("mail");
   await setMood("mail", "well");
@@ -138,7 +181,7 @@ test("a remote connector that forgot the session, or signed the member out, is c
   const url = `http://127.0.0.1:${(service.address() as AddressInfo).port}/mcp`;
   await signIn();
   await ask("POST ~/mcp", { name: "crm", config: { type: "remote", url } });
-  await ask("PUT /app/mcp-servers/crm/tools/greet", { setting: "always_allow" });
+  await allow("crm");
   const greet = () => say("call crm_greet with {}");
   assert.match(await greet(), /Hello from crm/);
 

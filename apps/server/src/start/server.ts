@@ -92,9 +92,12 @@ export async function startServer(
 ): Promise<ServerHandle> {
   const boundPort = options.boundPort ?? (await bindPort(config));
   const readEngineServers = () => engineMcpServers(config);
-  const { isAmbiguous } = createMcpToolSettings({ config, readEngineServers });
-  const permissions = createPermissionAnswers(isAmbiguous, async (permission) =>
-    refusalOf(orgControlRefusals(await readStoredOrgControls(config)), permission),
+  const { isAmbiguous, isAlwaysAllowed } = createMcpToolSettings({ config, readEngineServers });
+  const permissions = createPermissionAnswers(
+    isAmbiguous,
+    async (permission) =>
+      refusalOf(orgControlRefusals(await readStoredOrgControls(config)), permission),
+    isAlwaysAllowed,
   );
   const engineMcp = beginEngineMcpServerState(config);
   const reloadEvents = createReloadEventStore();

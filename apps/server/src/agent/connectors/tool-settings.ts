@@ -20,7 +20,7 @@ import { ApiError } from "../../core/http/errors.ts";
 import { readStoredMcpToolSettings, writeStoredMcpToolSetting } from "../../core/state/app-rows.ts";
 import { readRuntimeMcpConfig } from "../../core/state/engine-record.ts";
 import { cloudRailVouched } from "../../core/state/rail-origin.ts";
-import { listMcpServerTools } from "./tool-list.ts";
+import { folderOfPrograms, knownMcpServerTools, listMcpServerTools } from "./tool-list.ts";
 
 type Needs = {
   config: ServerConfig;
@@ -45,16 +45,15 @@ export function createMcpToolSettings({ config, readEngineServers }: Needs) {
       of: (tool: string): McpToolSetting =>
         ambiguous.has(engineToolKey(server, tool))
           ? "ask_first"
-          : (stored.get(tool) ?? "ask_first"),
+          : (stored.get(tool) ?? stored.get(engineToolName(tool)) ?? "ask_first"),
     };
   }
 
-  /** Another tool of the server that the engine knows by the same name. */
-  async function toolOfSameKey(server: string, tool: string): Promise<string | undefined> {
+  /** The server's tools that the engine knows by this name, as far as the server has listed them. */
+  async function toolsOfName(server: string, engineName: string): Promise<string[]> {
     const entry = await readEntry(server);
-    const listed = (entry && (await listIfItAnswers(entry))) ?? [];
-    return listed.find(({ name }) => name !== tool && engineToolName(name) === engineToolName(tool))
-      ?.name;
+    const names = entry ? knownMcpServerTools(entry).map(({ name }) => name) : [];
+    return names.filter((name) => engineToolName(name) === engineName);
   }
 
   /** Which server's tool a permission question of the engine is about. */
@@ -64,14 +63,9 @@ export function createMcpToolSettings({ config, readEngineServers }: Needs) {
     const key = splitEngineToolKey(permission, servers);
     if (!key) return unknown;
     const { server } = key;
-    const fits = (name: string) => engineToolName(name) === key.tool;
     const settings = await readSettings(server, servers);
-    let names = settings.names.filter(fits);
-    if (names.length === 0) {
-      const entry = await readEntry(server);
-      const listed = entry && (await listIfItAnswers(entry));
-      names = (listed ?? []).map(({ name }) => name).filter(fits);
-    }
+    let names = settings.names.filter((name) => engineToolName(name) === key.tool);
+    if (names.length === 0) names = await toolsOfName(server, key.tool);
     if (names.length > 1) return unknown;
     const [tool = key.tool] = names;
     return { server, tool, setting: settings.of(tool) };
@@ -79,6 +73,11 @@ export function createMcpToolSettings({ config, readEngineServers }: Needs) {
 
   return {
     resolve,
+
+    async isAlwaysAllowed(permission: string): Promise<boolean> {
+      const { server, ...found } = await resolve(permission);
+      return server !== null && "setting" in found && found.setting === "always_allow";
+    },
 
     /**
      * Whether the question may be about a connector's tool, but can't tell which. The tool
@@ -95,11 +94,14 @@ export function createMcpToolSettings({ config, readEngineServers }: Needs) {
     async list(server: string): Promise<McpToolList> {
       const entry = await readEntry(server);
       if (!entry) throw noSuchConnector(server);
-      const listed = await listIfItAnswers(entry);
+      // A server that wants a sign-in, doesn't start or stays silent still has its settings shown.
+      const folder = folderOfPrograms(config);
+      const listed = await listMcpServerTools(entry, { folder }).catch(() => undefined);
       // Read after the listing, which may take seconds.
       const settings = await readSettings(server, await readEngineServers());
       const titles = new Map(listed?.map(({ name, title }) => [name, title]));
-      for (const name of settings.names) if (!titles.has(name)) titles.set(name, null);
+      const shown = new Set([...titles.keys()].flatMap((name) => [name, engineToolName(name)]));
+      for (const name of settings.names) if (!shown.has(name)) titles.set(name, null);
       const tools = [...titles].map(([name, title]) => ({
         name,
         title,
@@ -114,20 +116,24 @@ export function createMcpToolSettings({ config, readEngineServers }: Needs) {
         const message = `${server} is not one the agent asks about, so it has no tool settings.`;
         throw new ApiError(400, "mcp_not_asked_about", message);
       }
-      if (!(await readEngineServers()).includes(server)) throw noSuchConnector(server);
-      const twin = setting === "always_allow" && (await toolOfSameKey(server, tool));
-      if (twin) {
+      const servers = await readEngineServers();
+      if (!servers.includes(server)) throw noSuchConnector(server);
+      const engineName = engineToolName(tool);
+      const listed = await toolsOfName(server, engineName);
+      const twin = listed.length > 1 && listed.find((name) => name !== tool);
+      if (twin && setting === "always_allow") {
         const message = `The agent can't tell ${tool} from ${server}'s other tool ${twin}, so it asks before both.`;
         throw new ApiError(409, "mcp_tool_ambiguous", message);
       }
-      return writeStoredMcpToolSetting(config, server, tool, setting);
+      const settings = await readSettings(server, servers);
+      // A question's card may have known the tool only by the engine's name for it.
+      const isUnderEngineName = settings.names.includes(engineName) && !listed.includes(engineName);
+      const name = isUnderEngineName ? engineName : tool;
+      const { changed } = await writeStoredMcpToolSetting(config, server, name, setting);
+      return { changed, before: settings.of(tool) };
     },
   };
 }
-
-/** A server that wants a sign-in, doesn't start or stays silent still has its settings shown. */
-const listIfItAnswers = (entry: Record<string, unknown>) =>
-  listMcpServerTools(entry).catch(() => undefined);
 
 const noSuchConnector = (server: string) =>
   new ApiError(404, "mcp_not_found", `There is no connector called ${server}.`);

@@ -63,16 +63,21 @@ export function createProjectReloads({
     return done;
   }
 
+  async function isDue({ id }: WorkspaceInfo): Promise<boolean> {
+    const last = newest.get(id);
+    return (
+      reloadEvents.hasChanged(id, last?.cursor) ||
+      (await readUnannounced()) !== (await (last?.unannounced ?? atStart))
+    );
+  }
+
   /** Resolves to whether a reload is due that a chat at work holds back. */
   async function reloadIfDue(workspace: WorkspaceInfo): Promise<boolean> {
-    const last = newest.get(workspace.id);
     let isHeldBack = false;
     try {
-      const isDue =
-        reloadEvents.hasChanged(workspace.id, last?.cursor) ||
-        (await readUnannounced()) !== (await (last?.unannounced ?? atStart));
-      isHeldBack = isDue && (await hasChatAtWork(workspace));
-      if (isDue && !isHeldBack) await reloadNoting(workspace, false);
+      const isNeeded = await isDue(workspace);
+      isHeldBack = isNeeded && (await hasChatAtWork(workspace));
+      if (isNeeded && !isHeldBack) await reloadNoting(workspace, false);
     } catch (error) {
       console.warn(`[engine] could not reload ${workspace.id} before its work:`, messageOf(error));
     }
@@ -94,8 +99,19 @@ export function createProjectReloads({
   /** By project: of two messages at once, the second must not reload while the first is at work. */
   const checks = createJobQueues();
 
+  let isNextNeedless = false;
+
   return {
-    reload: (workspace: WorkspaceInfo) => reloadNoting(workspace, false),
+    /** The window asks for it after each change. */
+    async reload(workspace: WorkspaceInfo): Promise<void> {
+      const isNeedless = isNextNeedless;
+      isNextNeedless = false;
+      if (!isNeedless || (await isDue(workspace))) await reloadNoting(workspace, false);
+    },
+    /** Call it after a change that the engine needn't read, since a reload ends what connectors have open. */
+    leaveOutNext(): void {
+      isNextNeedless = true;
+    },
     reloadsEnded,
 
     /** While a chat works there, the project is reloaded before a later message instead, if it must be. */

@@ -34,10 +34,12 @@ export type PermissionAnswers = ReturnType<typeof createPermissionAnswers>;
 /**
  * `isAmbiguous` tells whether a permission could mean several tools of the connectors, and
  * `switchedOff` returns a sentence for one that the organisation no longer lets anybody give.
+ * `isInSettings` tells whether the member's settings allow it: an engine that runs since before asks.
  */
 export function createPermissionAnswers(
   isAmbiguous: (permission: string) => Promise<boolean>,
   switchedOff: (permission: string) => Promise<string | undefined> = async () => undefined,
+  isInSettings: (permission: string) => Promise<boolean> = async () => false,
 ) {
   /** By the chat of each active run. */
   const runs = new Map<string, readonly PermissionRule[]>();
@@ -53,15 +55,17 @@ export function createPermissionAnswers(
   const keyOf = (client: EngineClient, folder?: string) => `${client.baseUrl} ${folder}`;
 
   async function answer(client: EngineClient, request: PermissionRequest): Promise<boolean> {
-    if (runs.size + always.size === 0) return false;
     const { id, sessionID, permission, patterns } = request;
+    const isSet = await isInSettings(permission);
+    if (!isSet && runs.size + always.size === 0) return false;
     const isRun = (chat: string) => runs.has(chat);
     const run = runs.size > 0 ? await findChatUpwards(client, sessionID, isRun) : undefined;
     const directory = await folderOf(client, sessionID);
     const rules = run ? runs.get(run) : always.get(keyOf(client, directory))?.rules;
     const actions = patterns.map((pattern) => ruleAction(rules ?? [], permission, pattern));
     const isRefused = actions.includes("deny");
-    if (!isRefused && (actions.length === 0 || actions.includes("ask"))) return false;
+    const isAllowed = isSet || (actions.length > 0 && !actions.includes("ask"));
+    if (!isRefused && !isAllowed) return false;
     const reply = isRefused ? "reject" : "once";
     const { error } = await client.permission.reply({ id, reply, directory });
     return error === undefined;
@@ -91,34 +95,41 @@ export function createPermissionAnswers(
   async function keepAnswering(client: EngineClient, folder: string, allowed: Allowed) {
     const signal = AbortSignal.any([closing.signal, allowed.stop.signal]);
     try {
-      for (;;) {
+      do {
         for await (const event of client.event.subscribe(signal, folder)) {
           void answerEvent(client, event);
         }
         // The engine has read its settings again, and serves the folder anew.
         await wait(LISTEN_AGAIN_AFTER_MS, undefined, { signal, ref: false });
-      }
+      } while (allowed.rules.length > 0);
     } catch {
-      const key = keyOf(client, folder);
-      if (always.get(key) === allowed) always.delete(key);
+      // The engine has ended, or nothing is to be answered there any more.
     }
+    const key = keyOf(client, folder);
+    if (always.get(key) === allowed) always.delete(key);
+  }
+
+  function answerIn(client: EngineClient, folder: string): Allowed {
+    const key = keyOf(client, folder);
+    const known = always.get(key);
+    if (known) return known;
+    const allowed: Allowed = { rules: [], stop: new AbortController() };
+    always.set(key, allowed);
+    void keepAnswering(client, folder, allowed);
+    return allowed;
   }
 
   /** Returns the function that begins to allow it, for when the engine has taken the member's reply. */
   async function allowanceFor(client: EngineClient, asked: PermissionRequest) {
     const folder = await folderOf(client, asked.sessionID);
     if (!folder) return undefined;
-    const key = keyOf(client, folder);
     const { id, permission } = asked;
     const added = asked.always.map(
       (pattern) => ({ permission, pattern, action: "allow" }) as const,
     );
     return async () => {
-      const before = always.get(key);
-      const allowed = before ?? { rules: [], stop: new AbortController() };
+      const allowed = answerIn(client, folder);
       allowed.rules = [...allowed.rules, ...added];
-      always.set(key, allowed);
-      if (!before) void keepAnswering(client, folder, allowed);
       // What other calls wait for may be allowed by this too.
       for (const other of await waitingIn(client, folder)) {
         if (other.id !== id) await hear(client, other);
@@ -132,6 +143,9 @@ export function createPermissionAnswers(
     /** Until the run ends, its rules alone answer for its chat and the sub-agents' below. */
     beginRun: (chat: string, rules: readonly PermissionRule[]) => void runs.set(chat, rules),
     endRun: (chat: string) => void runs.delete(chat),
+
+    /** Answers what the settings allow there, until the engine has read them. */
+    answerIn: (client: EngineClient, folder: string) => void answerIn(client, folder),
 
     /** Ends what was always allowed under these permissions. */
     forget(isMeant: (permission: string) => boolean): void {
