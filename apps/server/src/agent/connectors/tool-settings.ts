@@ -75,8 +75,9 @@ export function createMcpToolSettings({ config, readEngineServers }: Needs) {
     resolve,
 
     async isAlwaysAllowed(permission: string): Promise<boolean> {
-      const { server, ...found } = await resolve(permission);
-      return server !== null && "setting" in found && found.setting === "always_allow";
+      if (isEngineBuiltInPermission(permission)) return false;
+      const found = await resolve(permission);
+      return found.server !== null && found.setting === "always_allow";
     },
 
     /**

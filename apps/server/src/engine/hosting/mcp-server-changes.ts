@@ -21,9 +21,6 @@ export const keepMcpServersCurrent = (
     if (changed !== config) return;
     const { ended, removed, replaced } = change;
     reloadEvents.markChanged();
-    await installMcpServers(config, change).catch((error: unknown) => {
-      console.warn("[connectors] could not install new ones:", messageOf(error));
-    });
     for (const name of [...removed, ...replaced]) {
       // The next of its name may be another program.
       permissions.forget((permission) => wasToolOf(name, permission));
@@ -33,6 +30,9 @@ export const keepMcpServersCurrent = (
       });
     }
     await Promise.all(ended.map((name) => stopMcpServerEverywhere(config, name)));
+    await installMcpServers(config, change).catch((error: unknown) => {
+      console.warn("[connectors] could not install new ones:", messageOf(error));
+    });
     // Not waited for, since the engine may hang.
     void endSignInsAt(config, removed).catch((error: unknown) => {
       console.warn("[connectors] could not end the sign-ins at removed ones:", messageOf(error));

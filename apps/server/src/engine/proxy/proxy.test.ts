@@ -9,6 +9,7 @@ import { silenceDrive } from "@ombrelay/foundation/testing/silent-drive";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { type ArtifactsPort, setArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import { createEngineInstances } from "../../core/engine-client/instances.ts";
+import { createMcpTries } from "../../core/engine-client/mcp-tries.ts";
 import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
 import { ApiError, type RequestCall } from "../../core/http/errors.ts";
 import { serve } from "../../core/http/listener.ts";
@@ -36,6 +37,7 @@ async function startProxy(
   const config = {
     workspaces: [workspace],
     engineInstances,
+    mcpTries: createMcpTries(),
     ...managed,
   } as unknown as ServerConfig;
   const { port, stop } = await serve({
