@@ -16,7 +16,7 @@ import type { RouteHandlers } from "./table.ts";
 
 type Needs = {
   config: ServerConfig;
-  permissions: Pick<PermissionAnswers, "forget" | "answerIn">;
+  permissions: Pick<PermissionAnswers, "forget" | "goBySettings">;
   reloads: Pick<ProjectReloads, "leaveOutNext">;
 };
 
@@ -32,7 +32,7 @@ export function createMcpToolSettingsRoutes(needs: Needs): RouteHandlers {
     for (const workspace of config.workspaces) {
       const folder = resolveOpencodeDirectory(workspace);
       if (!isProject(workspace) || !config.engineInstances.has(workspace) || !folder) continue;
-      permissions.answerIn(createWorkspaceOpencodeClient(config, workspace), folder);
+      permissions.goBySettings(createWorkspaceOpencodeClient(config, workspace), folder);
     }
   }
 

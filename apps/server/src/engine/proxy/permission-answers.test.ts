@@ -8,6 +8,7 @@ function playEngine(t: TestContext, baseUrl = "http://127.0.0.1:1") {
   const answers = createPermissionAnswers(
     async (permission) => permission === "docs_twin",
     async (permission) => (permission === "bash" ? "Shell commands are off." : undefined),
+    async (permission) => permission === "docs_set",
   );
   t.after(answers.close);
   const replied: string[] = [];
@@ -135,6 +136,20 @@ test("always ends for the permissions that are forgotten, and never begins for a
     await answer("6", "docs_twin"),
   ];
   assert.deepEqual(covered, [false, true, false]);
+});
+
+test("the settings answer only where the engine hasn't read them, and never against a run's rules", async (t) => {
+  const { answers, client, answer, reply, replied } = playEngine(t);
+  await answer("1", "web");
+  await reply("1", "always");
+  assert.equal(await answer("2", "docs_set"), false);
+  answers.goBySettings(client, "/project");
+  assert.equal(await answer("3", "docs_set"), true);
+  assert.equal(await answer("4", "docs_read"), false);
+  assert.equal(await answer("5", "docs_set", "c"), false);
+  answers.beginRun("b", [{ permission: "docs_set", pattern: "*", action: "deny" }]);
+  await answer("6", "docs_set", "b");
+  assert.equal(replied.at(-1), "6 reject /project");
 });
 
 test("nothing stays allowed in a folder that was left, and what is allowed there later holds", async (t) => {

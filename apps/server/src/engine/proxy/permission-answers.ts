@@ -14,7 +14,12 @@ import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts"
 
 export type PermissionRequest = Extract<ChatEvent, { kind: "permission" }>;
 type Heard = { request: PermissionRequest; isAnswered: Promise<boolean> };
-type Allowed = { rules: PermissionRule[]; stop: AbortController };
+type Allowed = {
+  rules: PermissionRule[];
+  /** Whether the member's settings count there, too. Another computer's engine has its own. */
+  goesBySettings: boolean;
+  stop: AbortController;
+};
 type Reply = { body: Uint8Array; onTaken?: (() => Promise<void>) | undefined };
 
 const MOST_HEARD = 500;
@@ -34,7 +39,7 @@ export type PermissionAnswers = ReturnType<typeof createPermissionAnswers>;
 /**
  * `isAmbiguous` tells whether a permission could mean several tools of the connectors, and
  * `switchedOff` returns a sentence for one that the organisation no longer lets anybody give.
- * `isInSettings` tells whether the member's settings allow it: an engine that runs since before asks.
+ * `isInSettings` tells whether the member's settings allow it for good.
  */
 export function createPermissionAnswers(
   isAmbiguous: (permission: string) => Promise<boolean>,
@@ -55,17 +60,17 @@ export function createPermissionAnswers(
   const keyOf = (client: EngineClient, folder?: string) => `${client.baseUrl} ${folder}`;
 
   async function answer(client: EngineClient, request: PermissionRequest): Promise<boolean> {
+    if (runs.size + always.size === 0) return false;
     const { id, sessionID, permission, patterns } = request;
-    const isSet = await isInSettings(permission);
-    if (!isSet && runs.size + always.size === 0) return false;
     const isRun = (chat: string) => runs.has(chat);
     const run = runs.size > 0 ? await findChatUpwards(client, sessionID, isRun) : undefined;
     const directory = await folderOf(client, sessionID);
-    const rules = run ? runs.get(run) : always.get(keyOf(client, directory))?.rules;
+    const inFolder = always.get(keyOf(client, directory));
+    const rules = run ? runs.get(run) : inFolder?.rules;
     const actions = patterns.map((pattern) => ruleAction(rules ?? [], permission, pattern));
     const isRefused = actions.includes("deny");
-    const isAllowed = isSet || (actions.length > 0 && !actions.includes("ask"));
-    if (!isRefused && !isAllowed) return false;
+    const isOpen = !isRefused && (actions.length === 0 || actions.includes("ask"));
+    if (isOpen && !(inFolder?.goesBySettings && (await isInSettings(permission)))) return false;
     const reply = isRefused ? "reject" : "once";
     const { error } = await client.permission.reply({ id, reply, directory });
     return error === undefined;
@@ -109,11 +114,11 @@ export function createPermissionAnswers(
     if (always.get(key) === allowed) always.delete(key);
   }
 
-  function answerIn(client: EngineClient, folder: string): Allowed {
+  function listenIn(client: EngineClient, folder: string): Allowed {
     const key = keyOf(client, folder);
     const known = always.get(key);
     if (known) return known;
-    const allowed: Allowed = { rules: [], stop: new AbortController() };
+    const allowed: Allowed = { rules: [], goesBySettings: false, stop: new AbortController() };
     always.set(key, allowed);
     void keepAnswering(client, folder, allowed);
     return allowed;
@@ -128,7 +133,7 @@ export function createPermissionAnswers(
       (pattern) => ({ permission, pattern, action: "allow" }) as const,
     );
     return async () => {
-      const allowed = answerIn(client, folder);
+      const allowed = listenIn(client, folder);
       allowed.rules = [...allowed.rules, ...added];
       // What other calls wait for may be allowed by this too.
       for (const other of await waitingIn(client, folder)) {
@@ -144,8 +149,10 @@ export function createPermissionAnswers(
     beginRun: (chat: string, rules: readonly PermissionRule[]) => void runs.set(chat, rules),
     endRun: (chat: string) => void runs.delete(chat),
 
-    /** Answers what the settings allow there, until the engine has read them. */
-    answerIn: (client: EngineClient, folder: string) => void answerIn(client, folder),
+    /** Answers in the folder by the member's settings, until the engine has read them. */
+    goBySettings(client: EngineClient, folder: string): void {
+      listenIn(client, folder).goesBySettings = true;
+    },
 
     /** Ends what was always allowed under these permissions. */
     forget(isMeant: (permission: string) => boolean): void {
