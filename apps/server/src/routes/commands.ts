@@ -1,6 +1,7 @@
 // The member's commands, which every workspace shares.
 
 import { textOf } from "@ombrelay/foundation/values/texts";
+import { sanitizeCommandName } from "../agent/skills/command-names.ts";
 import {
   commandFile,
   deleteCommand,
@@ -8,7 +9,6 @@ import {
   repairCommands,
   upsertCommand,
 } from "../agent/skills/commands.ts";
-import { sanitizeCommandName } from "../agent/skills/validators.ts";
 import { workspaceWrite } from "../core/changes/write-steps.ts";
 import { requireHost } from "../core/http/authentication.ts";
 import { jsonResponse } from "../core/http/errors.ts";

@@ -4,7 +4,7 @@ import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { McpConfig } from "@ombrelay/types/mcp-config";
 import { shownCommand, shownName } from "@ombrelay/types/shown-text";
-import { isMcpName } from "../skills/validators.ts";
+import { isMcpName } from "../connectors/entry-rules.ts";
 import { slugifyConfigObjectName } from "./placement.ts";
 import type { CloudConfigObject } from "./resolved.ts";
 import { trimmedTexts } from "./stored-values.ts";

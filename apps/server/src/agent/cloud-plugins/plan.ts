@@ -6,7 +6,7 @@ import { digestOf } from "@ombrelay/foundation/values/secrets";
 import type { McpConfig } from "@ombrelay/types/mcp-config";
 import type { PluginFileReader } from "../../core/desktop-slots/plugin-file-reader.ts";
 import { ApiError } from "../../core/http/errors.ts";
-import { validateMcpConfig, validateMcpName } from "../skills/validators.ts";
+import { validateMcpConfig, validateMcpName } from "../connectors/entry-rules.ts";
 import { readingFrontmatterOf, textFileOf } from "./content.ts";
 import { pluginMcpConfigsFromPayload } from "./mcp-servers.ts";
 import { placeCloudSkillObject, pluginNamespace } from "./placement.ts";

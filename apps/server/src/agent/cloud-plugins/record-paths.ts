@@ -10,7 +10,7 @@ import {
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { ApiError } from "../../core/http/errors.ts";
-import { isMcpName } from "../skills/validators.ts";
+import { isMcpName } from "../connectors/entry-rules.ts";
 
 export { FILE_PREFIX, hasDotSegment, OPENCODE_MCP_IMPORT_PATH_PREFIX, segmentsOf };
 

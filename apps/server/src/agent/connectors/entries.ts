@@ -7,8 +7,8 @@ import { ApiError } from "../../core/http/errors.ts";
 import { forgetMcpToolAllowances } from "../../core/state/app-rows.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { OMBRELAY_CLOUD_MCP_NAME } from "../../core/state/rail-origin.ts";
-import { validateMcpConfig, validateMcpName } from "../skills/validators.ts";
 import { writeConnectCloudMcp } from "./connect-state.ts";
+import { validateMcpConfig, validateMcpName } from "./entry-rules.ts";
 
 type Entries = Record<string, unknown>;
 

@@ -22,7 +22,7 @@ import { ApiError } from "../../core/http/errors.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { projectCommandsDir } from "../../core/workspaces/chat-folders.ts";
 import { ownText } from "../attachment-extractors/text-in-utf8.ts";
-import { isCommandName, sanitizeCommandName, validateCommandName } from "./validators.ts";
+import { isCommandName, sanitizeCommandName, validateCommandName } from "./command-names.ts";
 
 export type CommandItem = {
   name: string;

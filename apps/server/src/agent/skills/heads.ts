@@ -10,7 +10,7 @@ import { parseFrontmatter } from "@ombrelay/skills/front-matter";
 import { BUNDLED_SKILL_STAMP } from "@ombrelay/skills/names";
 import { entryExists } from "../../core/real-paths/real-paths.ts";
 import { isLinkRefusal, readSkillFile } from "./skill-file.ts";
-import { validateDescription, validateSkillName } from "./validators.ts";
+import { validateDescription, validateSkillName } from "./skill-rules.ts";
 
 const SKILL_HEAD_BYTES = 16 * 1024;
 

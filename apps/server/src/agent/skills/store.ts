@@ -15,7 +15,7 @@ import { ApiError } from "../../core/http/errors.ts";
 import { CannotLookAt, resolveRealEntryPath } from "../../core/real-paths/real-paths.ts";
 import { parseSkillEntry, readSkillName, type SkillListItem } from "./heads.ts";
 import { readSkillFile, writeSkillFile } from "./skill-file.ts";
-import { validateDescription, validateSkillName } from "./validators.ts";
+import { validateDescription, validateSkillName } from "./skill-rules.ts";
 
 /** The one folder of the member's skills, whatever the workspace. */
 export const appSkillsDir = (home?: string): string => serverRoots({ home }).content.skills;

@@ -5,8 +5,8 @@ import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
 import { refusedAccessMessage } from "@ombrelay/foundation/files/refused-access";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { validatePluginSpec } from "../../agent/skills/validators.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
+import { ApiError } from "../../core/http/errors.ts";
 import {
   readRuntimeOpencodeConfig,
   runtimePluginList,
@@ -98,7 +98,7 @@ const pluginFilesIn = async (folder: string) =>
 
 /** Returns whether it was added: a plugin is listed once, whatever its version. */
 export async function addPlugin(config: ServerConfig, spec: string): Promise<boolean> {
-  validatePluginSpec(spec);
+  if (!spec.trim()) throw new ApiError(400, "invalid_plugin_spec", "Plugin spec is required");
   const isNew = (listed: string) => normalizePluginSpec(listed) !== normalizePluginSpec(spec);
   return changePlugins(config, (plugins) => (plugins.every(isNew) ? [...plugins, spec] : plugins));
 }

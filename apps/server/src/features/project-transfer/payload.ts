@@ -4,12 +4,9 @@ import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { parseFrontmatter } from "@ombrelay/skills/front-matter";
 import type { CommandFileCommand } from "@ombrelay/types/desktop/command-files";
+import { sanitizeCommandName, validateCommandName } from "../../agent/skills/command-names.ts";
+import { validateSkillName } from "../../agent/skills/skill-rules.ts";
 import type { SkillToSave } from "../../agent/skills/store.ts";
-import {
-  sanitizeCommandName,
-  validateCommandName,
-  validateSkillName,
-} from "../../agent/skills/validators.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { type SettingsDocument, splitOmbrelayConfig } from "../../core/state/settings-documents.ts";
 import { planPortableFiles } from "./portable-files.ts";

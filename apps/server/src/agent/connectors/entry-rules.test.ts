@@ -1,41 +1,13 @@
 import assert from "node:assert/strict";
 import test from "node:test";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import {
-  sanitizeCommandName,
-  validateCommandName,
-  validateDescription,
-  validateMcpConfig,
-  validateMcpName,
-  validateSkillName,
-} from "./validators.ts";
+import { validateMcpConfig, validateMcpName } from "./entry-rules.ts";
 
-test("names and descriptions pass at their limits and no further", () => {
-  for (const { validate, good, bad, status } of [
-    {
-      validate: validateSkillName,
-      good: ["a", `${"a".repeat(62)}-b`],
-      bad: ["", undefined, "A", "a--b", "a".repeat(65)],
-      status: 400,
-    },
-    {
-      validate: validateDescription,
-      good: ["x", "x".repeat(1024)],
-      bad: ["", "x".repeat(1025)],
-      status: 422,
-    },
-    {
-      validate: validateCommandName,
-      good: ["-A_1", "a".repeat(252)],
-      bad: ["", "a b", "a/b", "a.md", "a".repeat(253)],
-      status: 400,
-    },
-    { validate: validateMcpName, good: ["a_b-", "_a"], bad: ["", "-a", "a.b"], status: 400 },
-  ]) {
-    for (const name of good) validate(name);
-    for (const name of bad) assert.throws(() => validate(name), { status }, String(name));
+test("an MCP server's name can be a key of the engine's", () => {
+  for (const name of ["a_b-", "_a"]) validateMcpName(name);
+  for (const name of ["", "-a", "a.b"]) {
+    assert.throws(() => validateMcpName(name), { status: 400 }, name);
   }
-  assert.equal(sanitizeCommandName("  //go "), "go");
 });
 
 test("an MCP server needs a command here, or a whole address elsewhere", () => {
