@@ -241,6 +241,20 @@ test("a plugin's skill that has the name of another is listed as not used", asyn
   );
 });
 
+test("of two plugins' skills with one name, the unused one says why", async () => {
+  const file = (plugin: string) => join(shares, plugin, "plan", "SKILL.md");
+  for (const plugin of ["p", "q"]) await write(file(plugin), skillMd("plan"));
+  const location = await write(join(copies, "q", "plan", "SKILL.md"), skillMd("plan"));
+  engine["/skill"] = [{ name: "plan", location }];
+  const ofPlugins = ["p", "q"].map((plugin) => ({ ...installedShare("plan"), file: file(plugin) }));
+  const items = (await list({ ...nothing, ofPlugins }))?.items ?? [];
+  assert.deepEqual(
+    items.map(({ path }) => path),
+    [file("q"), file("p")],
+  );
+  assert.ok(items[1]?.description.includes(`${file("q")} has the same name`));
+});
+
 test("while the rail can't be read, the last rebuild's decision stands", async () => {
   const installed = ["a", "b"].map((name) => installedShare(name));
   const unread = { ...nothing, railRead: false, installed };

@@ -11,8 +11,15 @@ import { copiesLeftOut, shareLeftOut, sharesBuiltWithout } from "./built-shares.
 import type { ClashInputs } from "./clash-inputs.ts";
 import { hasNoSkillName, isUneditedBundledSkill, readSkillHead } from "./heads.ts";
 import { type LoadedSkill, readLoadedSkills } from "./loaded-skills.ts";
-import { clashingPlugin, copiesInTheWay, foldSkillName, sharesGivingWay } from "./names.ts";
-import { contentSkillFolders } from "./walks.ts";
+import {
+  clashingPlugin,
+  copiesInTheWay,
+  foldSkillName,
+  type InstalledSkill,
+  type OrganisationNames,
+  sharesGivingWay,
+} from "./names.ts";
+import { type ContentSkillFolders, contentSkillFolders } from "./walks.ts";
 
 /** A row of the Skills list. `notUsed` says why the agent doesn't get the skill. */
 export type EngineSkillItem = LoadedSkill & {
@@ -33,8 +40,6 @@ type Needs = {
   isBehind?: boolean;
 };
 
-const WHILE_AT_WORK = "while a chat of this project is at work or waits for your answer.";
-
 /**
  * Returns the list, and what the engine's folder should leave out (in the form of
  * `recordSkillsLeftOut`). Null when the engine doesn't respond.
@@ -44,7 +49,7 @@ export async function listEngineSkills({
   roots,
   clash,
   engine,
-  isBehind,
+  isBehind = false,
 }: Needs): Promise<{ items: EngineSkillItem[]; leftOut: string[] } | null> {
   const [loaded, { rail, railRead, installed, ofPlugins }] = await Promise.all([
     readLoadedSkills(engine, roots, config.bundledSkillsDir),
@@ -53,87 +58,128 @@ export async function listEngineSkills({
   if (!loaded) return null;
   const shares = { rail: rail.shares, installed };
   const canClash = rail.org.size > 0 || shares.rail.length > 0 || installed.length > 0;
-  const { named, outer, nameless, closed, refused } = await readContentSkills(roots, canClash);
-
-  const ownNames = new Set<string>();
-  const clashes: (NamedSkill & { plugin: string })[] = [];
-  for (const skill of named) {
-    const plugin = clashingPlugin(skill.name, rail.org);
-    if (plugin === null) ownNames.add(foldSkillName(skill.name));
-    else clashes.push({ ...skill, plugin });
-  }
+  const own = await readContentSkills(roots, canClash);
+  const { clashing = [], given = [] } = Object.groupBy(own.named, ({ name }) =>
+    clashingPlugin(name, rail.org) === null ? "given" : "clashing",
+  );
+  const ownNames = new Set(given.map(({ name }) => foldSkillName(name)));
 
   // While the rail can't be read, the last rebuild's decision stands and asks for no reload.
   const copies =
     (railRead ? undefined : sharesBuiltWithout(roots)) ?? copiesLeftOut(shares, ownNames);
-  const leftOut = new Set(copies.map(shareLeftOut));
-  const copied = installed.filter((share) => !leftOut.has(shareLeftOut(share)));
-  const used = loaded.filter(({ group }) => group !== "plugin");
-  const usedNames = new Set(used.map(({ name }) => foldSkillName(name)));
+  const sharesLeftOut = new Set(copies.map(shareLeftOut));
+  const copied = installed.filter((share) => !sharesLeftOut.has(shareLeftOut(share)));
 
-  // A share gets one row, with its rail entry if the rail lists it.
-  const givingWay = sharesGivingWay(shares, ownNames);
-  const onRail = new Set(givingWay.rail.map(({ capability }) => capability));
-  const overridden = [
-    ...givingWay.rail.map((share) => ({ ...share, path: share.url })),
-    ...[
-      ...givingWay.installed.filter(({ capability }) => !onRail.has(capability)),
-      ...copiesInTheWay([...copied, ...ofPlugins], usedNames),
-    ].map((skill) => ({ ...skill, path: skill.file })),
+  const items = [
+    ...loadedRows(loaded, isBehind ? roots.engine.configRoot : undefined),
+    ...clashRows(clashing, rail.org),
+    ...overriddenShareRows(sharesGivingWay(shares, ownNames)),
+    ...pluginSkillRows([...copied, ...ofPlugins], loaded),
+    ...refusedLinkRows(own.refused, roots.content.skills),
+    ...closedRows(own.closed, loaded),
+    ...unusedOwnRows(own.outer, { loaded, clashing, isBehind }),
+    ...namelessRows(own.nameless),
   ];
-
-  const { skills } = roots.content;
-  const isRemoved = ({ path }: LoadedSkill) => isOrLiesIn(roots.engine.configRoot, path);
-  const items: EngineSkillItem[] = [
-    ...loaded.map((skill) =>
-      isBehind && isRemoved(skill)
-        ? { ...skill, description: `It was removed. The agent keeps it ${WHILE_AT_WORK}` }
-        : skill,
-    ),
-    ...clashes.map((skill) => unused("yours", skill, { reason: "clash", plugin: skill.plugin })),
-    ...overridden.map((skill) =>
-      unused("plugin", skill, { reason: "own", capability: skill.capability }),
-    ),
-    ...refused.map(({ name, refused }) => {
-      const link = { name, description: "", path: join(skills, name, "SKILL.md") };
-      return unused("yours", link, { reason: "link", refused });
-    }),
-    // The page has no reason word for these, so the description says what is wrong.
-    ...closed
-      .filter(({ path }) => loaded.every((skill) => skill.path !== path))
-      .map(
-        ({ path, refusal }): EngineSkillItem => ({
-          name: basename(dirname(path)),
-          description: refusal,
-          path,
-          group: "yours",
-        }),
-      ),
-    ...outer.flatMap(({ name, path }): EngineSkillItem[] => {
-      if (name === null || [...loaded, ...clashes].some((skill) => skill.path === path)) return [];
-      const twin = loaded.find((skill) => skill.group === "yours" && skill.name === name);
-      if (!twin && !isBehind) return [];
-      const description = twin
-        ? `The agent doesn't use it, since ${twin.path} has the same name. Rename one of them.`
-        : `The agent can't get it ${WHILE_AT_WORK}`;
-      return [{ name, description, path, group: "yours" }];
-    }),
-    ...nameless.map((skill) => {
-      const named = { ...skill, name: basename(dirname(skill.path)) };
-      return unused("yours", named, { reason: "no_name" });
-    }),
-  ];
-  const folders = clashes.map(({ path }) => relative(skills, dirname(path)));
-  return { items, leftOut: [...folders, ...leftOut] };
+  const folders = clashing.map(({ path }) => relative(roots.content.skills, dirname(path)));
+  return { items, leftOut: [...folders, ...sharesLeftOut] };
 }
 
-type NamedSkill = { name: string; description: string; path: string };
+type Skill = Pick<LoadedSkill, "name" | "description" | "path">;
+type Rows = EngineSkillItem[];
+
+const WHILE_AT_WORK = "while a chat of this project is at work or waits for your answer.";
+
+const isIn = (skills: readonly Skill[], path: string) =>
+  skills.some((skill) => skill.path === path);
 
 const unused = (
   group: LoadedSkill["group"],
-  { name, description, path }: NamedSkill,
+  { name, description, path }: Skill,
   notUsed: EngineSkillItem["notUsed"],
 ): EngineSkillItem => ({ name, description, path, group, notUsed });
+
+/** `copies` is the engine's folder, while it may hold what has no source any more. */
+const loadedRows = (loaded: LoadedSkill[], copies?: string): Rows =>
+  loaded.map((skill) =>
+    copies !== undefined && isOrLiesIn(copies, skill.path)
+      ? { ...skill, description: `It was removed. The agent keeps it ${WHILE_AT_WORK}` }
+      : skill,
+  );
+
+const clashRows = (clashing: Skill[], org: OrganisationNames): Rows =>
+  clashing.map((skill) => {
+    const plugin = clashingPlugin(skill.name, org) ?? "";
+    return unused("yours", skill, { reason: "clash", plugin });
+  });
+
+const overriddenRow = (skill: Skill & { capability: string }) =>
+  unused("plugin", skill, { reason: "own", capability: skill.capability });
+
+/** A share gets one row, with its rail entry if the rail lists it. */
+function overriddenShareRows({ rail, installed }: ReturnType<typeof sharesGivingWay>): Rows {
+  const onRail = new Set(rail.map(({ capability }) => capability));
+  return [
+    ...rail.map((share) => overriddenRow({ ...share, path: share.url })),
+    ...installed
+      .filter(({ capability }) => !onRail.has(capability))
+      .map((share) => overriddenRow({ ...share, path: share.file })),
+  ];
+}
+
+/** The plugins' skills that aren't used, since the engine has another one of that name. */
+function pluginSkillRows(skills: InstalledSkill[], loaded: LoadedSkill[]): Rows {
+  const preferred = loaded.filter(({ group }) => group !== "plugin");
+  const inTheWay = copiesInTheWay(
+    skills,
+    new Set(preferred.map(({ name }) => foldSkillName(name))),
+  );
+  return skills.flatMap((skill): Rows => {
+    const { name, file: path } = skill;
+    if (inTheWay.includes(skill)) return [overriddenRow({ ...skill, path })];
+    const twin = loaded.find((other) => other.name === name);
+    if (!twin || isIn(loaded, path)) return [];
+    const description = `The agent doesn't use it, since ${twin.path} has the same name. Remove the plugin that you need less.`;
+    return [{ name, description, path, group: "plugin" }];
+  });
+}
+
+const refusedLinkRows = (links: ContentSkillFolders["refused"], skills: string): Rows =>
+  links.map(({ name, refused }) => {
+    const link = { name, description: "", path: join(skills, name, "SKILL.md") };
+    return unused("yours", link, { reason: "link", refused });
+  });
+
+/** The page has no reason word for these, so the description says what is wrong. */
+const closedRows = (closed: { path: string; refusal: string }[], loaded: LoadedSkill[]): Rows =>
+  closed
+    .filter(({ path }) => !isIn(loaded, path))
+    .map(({ path, refusal }) => ({
+      name: basename(dirname(path)),
+      description: refusal,
+      path,
+      group: "yours",
+    }));
+
+/** The member's skills that the engine hasn't loaded, for another one of that name or not yet. */
+const unusedOwnRows = (
+  outer: { name: string | null; path: string }[],
+  { loaded, clashing, isBehind }: { loaded: LoadedSkill[]; clashing: Skill[]; isBehind: boolean },
+): Rows =>
+  outer.flatMap(({ name, path }): Rows => {
+    if (name === null || isIn([...loaded, ...clashing], path)) return [];
+    const twin = loaded.find((skill) => skill.group === "yours" && skill.name === name);
+    if (!twin && !isBehind) return [];
+    const description = twin
+      ? `The agent doesn't use it, since ${twin.path} has the same name. Rename one of them.`
+      : `The agent can't get it ${WHILE_AT_WORK}`;
+    return [{ name, description, path, group: "yours" }];
+  });
+
+const namelessRows = (nameless: Omit<Skill, "name">[]): Rows =>
+  nameless.map((skill) => {
+    const named = { ...skill, name: basename(dirname(skill.path)) };
+    return unused("yours", named, { reason: "no_name" });
+  });
 
 /**
  * The member's own skills. `named` are those whose names can clash, and is empty unless `canClash`.
