@@ -11,18 +11,25 @@ import { ApiError } from "../../core/http/errors.ts";
 import {
   type FileObjectType,
   getPluginObjectInstallPath,
+  skillNameAt,
   slugifyConfigObjectName,
 } from "./placement.ts";
 import type { CloudConfigObject } from "./resolved.ts";
 
 type TextFile = { path: string; text: string };
+type Placing = {
+  kind: FileObjectType;
+  source: string;
+  namespace: string;
+  sharedFolders: ReadonlySet<string>;
+};
 
 /** Throws the YAML parser's error for an agent or a command with invalid front matter. */
 export function textFileOf(
   object: CloudConfigObject,
-  { kind, source, namespace }: { kind: FileObjectType; source: string; namespace: string },
+  { kind, source, namespace, sharedFolders }: Placing,
 ): TextFile {
-  if (kind === "skill") return skillFileOf(object, source, namespace);
+  if (kind === "skill") return skillFileOf(object, { source, namespace, sharedFolders });
   const path = getPluginObjectInstallPath(object, { kind, title: object.title, namespace });
   const description = descriptionOf(object);
   if (kind === "agent") return { path, text: buildCloudAgentContent(description, source) };
@@ -45,14 +52,17 @@ export function readingFrontmatterOf<Result>(file: string, read: () => Result): 
 const descriptionOf = ({ description, title }: CloudConfigObject) =>
   (nonBlank(description) ?? title.trim()).slice(0, MAX_DESCRIPTION);
 
-function skillFileOf(object: CloudConfigObject, source: string, namespace: string): TextFile {
+function skillFileOf(
+  object: CloudConfigObject,
+  { source, namespace, sharedFolders }: Omit<Placing, "kind">,
+): TextFile {
   const own = readSkillFrontmatter(source);
   const title = nonBlank(own.name) ?? object.title;
   const path = getPluginObjectInstallPath(object, { kind: "skill", title, namespace });
   const description = nonBlank(own.description) ?? descriptionOf(object);
   const lines = [
     "---",
-    `name: ${JSON.stringify(posix.basename(posix.dirname(path)))}`,
+    `name: ${JSON.stringify(skillNameAt(path, sharedFolders))}`,
     `description: ${JSON.stringify(onOneLine(description.slice(0, MAX_DESCRIPTION)) || "Skill")}`,
     "---",
     "",

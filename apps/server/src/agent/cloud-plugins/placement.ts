@@ -61,7 +61,24 @@ export function getPluginObjectInstallPath(
   const named = (name: string) => recordPath(kind, namespace, name + KINDS[kind].ending);
   if (kept.length === 0) return named(slugifyConfigObjectName(title, id));
   if (kind !== "skill") return recordPath(kind, namespace, kept.join("/"));
-  return named(kept.at(isSkillMd(kept.at(-1)) ? -2 : -1) ?? namespace);
+  // One in another skill's folder stays there, with its files.
+  return named((isSkillMd(kept.at(-1)) ? kept.slice(0, -1) : kept).join("/") || namespace);
+}
+
+/** The folder names that several of the plugin's skills have, such as "web" in "sdk" and in "api". */
+export function sharedSkillFolders(objects: readonly CloudConfigObject[], namespace: string) {
+  const folders = objects
+    .map(({ currentRelativePath }) => keptSegments("skill", currentRelativePath, namespace))
+    .filter((kept) => kept.length > 1 && isSkillMd(kept.at(-1)))
+    .map((kept) => kept.at(-2)!);
+  return new Set(folders.filter((name, at) => folders.indexOf(name) !== at));
+}
+
+/** A skill's folder names it; where other skills' folders are called the same, so do those above it. */
+export function skillNameAt(path: string, shared: ReadonlySet<string>): string {
+  const [, , , ...folders] = path.split("/").slice(0, -1);
+  const name = folders.at(-1)!;
+  return shared.has(name) ? folders.join("-") : name;
 }
 
 export type SkillPlacement =
@@ -82,7 +99,7 @@ export function placeCloudSkillObject(
     return { as: "unsafe", why: "its name would be read as a second SKILL.md." };
   }
   const rest = segmentsBelow("skill", segments, namespace);
-  if (rest.length < 2) return { as: "skill" };
+  if (rest.length < 2 && !/^readme\.md$/i.test(rest[0] ?? "")) return { as: "skill" };
   if (/^\/|^[a-z]:|\\/i.test(path) || hasDotSegment(segments)) {
     return { as: "unsafe", why: "its path leaves the skill's directory." };
   }

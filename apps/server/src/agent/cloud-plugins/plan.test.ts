@@ -10,6 +10,7 @@ test("each object lands in its kind's folder under the plugin's namespace, or ge
   for (const [kind, source, expected] of [
     ["skill", "x/skills/Report/skill.md", "skills/@/Report/SKILL.md"],
     ["skill", `.opencode/skills/${NAMESPACE}/a/scripts/run.py`, "skills/@/a/scripts/run.py"],
+    ["skill", "skills/README.md", "skills/@/README.md"],
     ["agent", "agents/team/review.md", "agents/@/team/review.md"],
     ["hook", "hooks/../../out.json", "hooks/@/hooks-out-json.json"],
     ["tool", "tools\\out.ts", "tools/@/tools-out-ts.ts"],
@@ -29,6 +30,29 @@ test("each object lands in its kind's folder under the plugin's namespace, or ge
     );
     assert.match(warnings.join(), isPlaced ? /^$/ : expected);
   }
+});
+
+test("a skill in another one's folder stays with its files, and two never get one name", async () => {
+  const { files, warnings } = await planOf(
+    ...["sdk", "sdk/web", "api/web", "api/ios"].map((at) =>
+      objectOf("skill", `skills/${at}/SKILL.md`),
+    ),
+    objectOf("skill", "skills/sdk/web/run.sh"),
+  );
+  assert.deepEqual(
+    files.map(({ entry, content }) => [
+      entry.path.split(`${NAMESPACE}/`)[1],
+      /name: "(.*)"/.exec(String(content))?.[1],
+    ]),
+    [
+      ["sdk/SKILL.md", "sdk"],
+      ["sdk/web/SKILL.md", "sdk-web"],
+      ["api/web/SKILL.md", "api-web"],
+      ["api/ios/SKILL.md", "ios"],
+      ["sdk/web/run.sh", undefined],
+    ],
+  );
+  assert.deepEqual(warnings, []);
 });
 
 test("of two objects that go to one place, the first is told to be missing", async () => {

@@ -9,7 +9,7 @@ import { ApiError } from "../../core/http/errors.ts";
 import { validateMcpConfig, validateMcpName } from "../connectors/entry-rules.ts";
 import { readingFrontmatterOf, textFileOf } from "./content.ts";
 import { pluginMcpConfigsFromPayload } from "./mcp-servers.ts";
-import { placeCloudSkillObject, pluginNamespace } from "./placement.ts";
+import { placeCloudSkillObject, pluginNamespace, sharedSkillFolders } from "./placement.ts";
 import type { ImportedPluginFile, SkippedObject } from "./record.ts";
 import { OPENCODE_MCP_IMPORT_PATH_PREFIX } from "./record-paths.ts";
 import type {
@@ -36,7 +36,12 @@ export type InstallPlan = {
   skipped: SkippedObject[];
 };
 
-type Source = { pluginId: string; namespace: string; readFile: PluginFileReader | null };
+type Source = {
+  pluginId: string;
+  namespace: string;
+  sharedFolders: ReadonlySet<string>;
+  readFile: PluginFileReader | null;
+};
 
 export async function planInstall(
   { plugin, memberships }: CloudPluginResolved,
@@ -52,8 +57,9 @@ export async function planInstall(
   const held = heldBack(objects.filter(isHeld), "it would instruct the agent in every chat");
 
   const namespace = pluginNamespace(plugin.name, plugin.id);
-  const source = { pluginId: plugin.id, namespace, readFile };
   const allowed = objects.filter((object) => !isHeld(object));
+  const sharedFolders = sharedSkillFolders(allowed, namespace);
+  const source = { pluginId: plugin.id, namespace, sharedFolders, readFile };
   const found = await inPool(allowed, FETCHES_AT_ONCE, (one) => stepsFor(one, source));
   const steps = withoutReplaced(found.flat());
   return {
@@ -113,7 +119,7 @@ const entryFor = (object: CloudConfigObject, path: string): ImportedPluginFile =
 
 async function stepsFor(object: CloudConfigObject, from: Source): Promise<Step[]> {
   const { objectType: kind, latestVersion: version } = object;
-  const { namespace } = from;
+  const { namespace, sharedFolders } = from;
   if (kind === "mcp") return serverSteps(object, namespace);
   if (object.status !== "active" || !version) return [];
   if (kind === "skill") {
@@ -125,7 +131,7 @@ async function stepsFor(object: CloudConfigObject, from: Source): Promise<Step[]
   if (source === null) return [];
   await ownTurn();
   const { path, text } = readingFrontmatterOf(sourceNameOf(object), () =>
-    textFileOf(object, { kind, source, namespace }),
+    textFileOf(object, { kind, source, namespace, sharedFolders }),
   );
   return [{ entry: entryFor(object, path), content: text.endsWith("\n") ? text : `${text}\n` }];
 }
