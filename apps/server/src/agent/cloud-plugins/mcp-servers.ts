@@ -1,29 +1,58 @@
 // The MCP servers that a plugin's MCP object brings, in the engine's form.
-import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import type { McpConfig } from "@ombrelay/types/mcp-config";
 import { shownCommand, shownName } from "@ombrelay/types/shown-text";
 import { isMcpName } from "../connectors/entry-rules.ts";
+import { variablesWithoutValue } from "../connectors/variables.ts";
 import { slugifyConfigObjectName } from "./placement.ts";
-import type { CloudConfigObject } from "./resolved.ts";
 import { trimmedTexts } from "./stored-values.ts";
 
-/** By the name of the server's entry. */
-export function pluginMcpConfigsFromPayload(
-  { id, title, latestVersion }: CloudConfigObject,
-  namespace: string,
-): Map<string, McpConfig> {
-  const payload = fieldsOf(
-    latestVersion?.normalizedPayloadJson ?? jsonIn(latestVersion?.rawSourceText ?? ""),
+/** Stands for the plugin's own folder, which an installed plugin doesn't have. */
+const CLAUDE_PLUGIN_ROOT_VAR = `\${CLAUDE_PLUGIN_ROOT}`;
+
+/** The servers that an MCP document defines, by name. `title` names one that is the document itself. */
+export function definedServers(document: unknown, title: string): Map<string, object> {
+  const fields = fieldsOf(document);
+  const { mcp, mcpServers, url, command } = fields;
+  const maps = [mcp, mcpServers].filter(isRecord);
+  if (maps.length === 0) maps.push(url || command ? { [title]: fields } : fields);
+  const entries = maps.flatMap(Object.entries<unknown>);
+  return new Map(entries.flatMap(([name, server]) => (isRecord(server) ? [[name, server]] : [])));
+}
+
+/** `unreachable` are the names of those without an address or a command. */
+export async function readPluginServers(defined: ReadonlyMap<string, object>) {
+  const servers = new Map<string, McpConfig>();
+  const unreachable: string[] = [];
+  const warnings: string[] = [];
+  for (const [name, server] of defined) {
+    const text = JSON.stringify(server);
+    const config = normalizePluginMcpConfig(JSON.parse(await withEngineReferences(text)));
+    if (text.includes(CLAUDE_PLUGIN_ROOT_VAR)) warnings.push(isLocal(name));
+    else if (config) servers.set(name, config);
+    else unreachable.push(name);
+  }
+  return { servers, unreachable, warnings };
+}
+
+const isLocal = (name: string) =>
+  `MCP server "${name}" uses ${CLAUDE_PLUGIN_ROOT_VAR} (a plugin-local command), which Ombrelay does not support yet. It was skipped.`;
+
+export const noServerFound = (name: string) =>
+  `MCP component "${name}" could not be installed: no server config with a "url" or "command" was found.`;
+
+/**
+ * Plugins write a variable as "${NAME}" or "${NAME:-default}", and the engine as "{env:NAME}", which
+ * has no default.
+ */
+async function withEngineReferences(text: string): Promise<string> {
+  const written = /\$\{(\w+)(?::-([^}]*))?\}/g;
+  const references = text.replace(written, "{env:$1}");
+  const unset = references === text ? [] : await variablesWithoutValue(references);
+  return text.replace(written, (_, name: string, usual?: string) =>
+    usual && unset.includes(name) ? usual : `{env:${name}}`,
   );
-  const serversOf = (entries: [string, unknown][]) =>
-    entries.flatMap(([name, value]) => {
-      const config = normalizePluginMcpConfig(fieldsOf(value));
-      return config ? [[pluginMcpName(name, id, namespace), config] as const] : [];
-    });
-  const named = serversOf([payload.mcp, payload.mcpServers].map(fieldsOf).flatMap(Object.entries));
-  return new Map(named.length > 0 ? named : serversOf([[title, payload]]));
 }
 
 /** In place of these the engine puts in a variable, or the content of a file. */
@@ -46,7 +75,7 @@ export function whatServerRuns(value: unknown): string | null {
 }
 
 /** The member's own servers share the map: the prefix keeps a plugin from replacing one of them. */
-function pluginMcpName(given: string, objectId: string, namespace: string): string {
+export function pluginMcpName(given: string, objectId: string, namespace: string): string {
   const trimmed = given.trim();
   const name = isMcpName(trimmed) ? trimmed : slugifyConfigObjectName(trimmed, objectId);
   return name.startsWith(`${namespace}-`) ? name : `${namespace}-${name}`;

@@ -105,6 +105,44 @@ test("MCP servers get the engine's form and a name of the plugin's own", async (
   assert.match(warnings.join(), /^MCP component "mcp" could not be installed: no server config/);
 });
 
+test("a plugin's keys are the member's variables, and what can't run is left out by name", async (t) => {
+  process.env.PLAN_TEST_SET = "set";
+  t.after(() => delete process.env.PLAN_TEST_SET);
+  const headers = {
+    Key: `Bearer \${PLAN_TEST_KEY}`,
+    Set: `\${PLAN_TEST_SET:-usual}`,
+    Unset: `\${PLAN_TEST_UNSET:-usual}`,
+    Empty: `\${PLAN_TEST_UNSET:-}`,
+  };
+  const { servers, warnings } = await planOf(
+    // Without the usual "mcpServers" around them.
+    objectOf(
+      "mcp",
+      null,
+      JSON.stringify({
+        web: { url: "https://a.example", headers },
+        later: { type: "http", url: "" },
+        local: { command: `\${CLAUDE_PLUGIN_ROOT}/run` },
+      }),
+    ),
+  );
+  assert.partialDeepStrictEqual(servers, [
+    {
+      name: `${NAMESPACE}-web`,
+      server: {
+        headers: {
+          Key: "Bearer {env:PLAN_TEST_KEY}",
+          Set: "{env:PLAN_TEST_SET}",
+          Unset: "usual",
+          Empty: "{env:PLAN_TEST_UNSET}",
+        },
+      },
+    },
+  ]);
+  assert.deepEqual([servers.length, warnings.length], [1, 2]);
+  assert.match(warnings.join(), /"local" uses .*"later" could not/);
+});
+
 test("a plugin that can run code waits as a whole until it is confirmed", async () => {
   const skill = objectOf("skill", "skills/a/SKILL.md");
   const script = objectOf("skill", "skills/a/run.py");

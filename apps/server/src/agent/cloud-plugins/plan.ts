@@ -2,13 +2,14 @@
 // the first write.
 import { inPool } from "@ombrelay/foundation/async/map-bounded";
 import { ownTurn } from "@ombrelay/foundation/async/own-turn";
+import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import type { McpConfig } from "@ombrelay/types/mcp-config";
 import type { PluginFileReader } from "../../core/desktop-slots/plugin-file-reader.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { validateMcpConfig, validateMcpName } from "../connectors/entry-rules.ts";
 import { readingFrontmatterOf, textFileOf } from "./content.ts";
-import { pluginMcpConfigsFromPayload } from "./mcp-servers.ts";
+import { definedServers, noServerFound, pluginMcpName, readPluginServers } from "./mcp-servers.ts";
 import { placeCloudSkillObject, pluginNamespace, sharedSkillFolders } from "./placement.ts";
 import type { ImportedPluginFile, SkippedObject } from "./record.ts";
 import { OPENCODE_MCP_IMPORT_PATH_PREFIX } from "./record-paths.ts";
@@ -136,14 +137,16 @@ async function stepsFor(object: CloudConfigObject, from: Source): Promise<Step[]
   return [{ entry: entryFor(object, path), content: text.endsWith("\n") ? text : `${text}\n` }];
 }
 
-function serverSteps(object: CloudConfigObject, namespace: string): Step[] {
-  const failed = `MCP component "${object.title}" could not be installed`;
-  if (object.status !== "active") return [{ warning: `${failed} because it is not active.` }];
-  const servers = pluginMcpConfigsFromPayload(object, namespace);
-  if (servers.size === 0) {
-    return [{ warning: `${failed}: no server config with a "url" or "command" was found.` }];
-  }
-  return [...servers].map(([name, server]) => {
+async function serverSteps(object: CloudConfigObject, namespace: string): Promise<Step[]> {
+  const { id, title, status, latestVersion: version } = object;
+  const failed = `MCP component "${title}" could not be installed`;
+  if (status !== "active") return [{ warning: `${failed} because it is not active.` }];
+  const document = version?.normalizedPayloadJson ?? jsonIn(version?.rawSourceText ?? "");
+  const read = await readPluginServers(definedServers(document, title));
+  const hasNone = read.servers.size === 0 && read.warnings.length === 0;
+  const missing = (hasNone ? [title] : read.unreachable).map(noServerFound);
+  const steps = [...read.servers].map(([given, server]): Step => {
+    const name = pluginMcpName(given, id, namespace);
     try {
       validateMcpName(name);
       validateMcpConfig(server);
@@ -155,6 +158,7 @@ function serverSteps(object: CloudConfigObject, namespace: string): Step[] {
     const entry = entryFor(object, OPENCODE_MCP_IMPORT_PATH_PREFIX + name);
     return { entry: { ...entry, serverDigests: digestsOf(server) }, name, server };
   });
+  return [...steps, ...[...read.warnings, ...missing].map((warning) => ({ warning }))];
 }
 
 const notInstalled = (object: CloudConfigObject, why: string): Step[] => [

@@ -87,6 +87,7 @@ test("the preview names what will be installed, and warns of what won't", async 
         notes: { command: "new", args: ["--all", "a b"], env: { NODE_OPTIONS: "-r ./x.js" } },
         wiki: { url: "https://wiki.example", headers: { Key: "{file:~/.ssh/id}" } },
         issues: { url: "https://issues.example", headers: { Key: `Bearer \${ISSUES_KEY}` } },
+        later: { type: "http", url: "" },
       },
     },
     "kit/skills/a/SKILL.md": "---\nname: report\ndescription: Writes it\n---\n",
@@ -111,7 +112,10 @@ test("the preview names what will be installed, and warns of what won't", async 
     { type: "skill", name: "report", description: "Writes it" },
     { type: "agent", name: "x", description: null },
   ]);
-  assert.match(preview.warnings.join("\n"), /^.*hooks.*\n.*extra files.*\(a\).*\n.*"local".*$/);
+  assert.match(
+    preview.warnings.join("\n"),
+    /^.*hooks.*\n.*extra files.*\(a\).*\n.*"local".*\n.*"later".*$/,
+  );
   const usual = await resolve("o/r", { ...pluginIn(""), "hooks/hooks.json": {} });
   assert.match(usual.preview.warnings.join(), /hooks/);
   assert.partialDeepStrictEqual(resolved.memberships.at(-1)?.configObject, {

@@ -54,13 +54,16 @@ export async function resolveClaudePluginBundle(
   const id = `github:${owner}/${repo}${dir ? `#${dir}` : ""}`;
 
   const skills = collectSkills(folder, manifest.skills);
-  const mcp = await collectMcpServers(folder, manifest.mcpServers);
+  const mcp = await collectMcpServers(folder, {
+    declared: manifest.mcpServers,
+    pluginName: name,
+  });
   const components = await readComponents(folder, {
     skill: skills.paths,
     command: collectMarkdown(folder, manifest.commands, "commands"),
     agent: collectMarkdown(folder, manifest.agents, "agents"),
   });
-  const objects = [...components, ...mcpObjectOf(folder, { id, name }, mcp.servers)];
+  const objects = [...components, ...mcpObjectOf(folder, { id, name }, mcp.payload)];
   if (objects.length === 0) throw new ApiError(400, "plugin_empty", NOTHING_TO_INSTALL);
 
   const description = textOrNull(manifest.description);
@@ -135,14 +138,14 @@ function readComponents(
 function mcpObjectOf(
   { repository, root }: PluginFolder,
   plugin: { id: string; name: string },
-  servers: Map<string, unknown>,
+  mcpServers: Record<string, object>,
 ): CloudConfigObject[] {
-  if (servers.size === 0) return [];
+  if (Object.keys(mcpServers).length === 0) return [];
   const id = `${plugin.id}/mcp`;
   const latestVersion = {
     id: repository.files.get(root + MCP_FILE) ?? id,
     rawSourceText: null,
-    normalizedPayloadJson: { mcpServers: Object.fromEntries(servers) },
+    normalizedPayloadJson: { mcpServers },
   };
   const title = `${plugin.name} MCP`;
   return [{ id, objectType: "mcp", title, description: null, ...UNVERSIONED, latestVersion }];

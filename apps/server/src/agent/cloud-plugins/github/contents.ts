@@ -2,8 +2,8 @@
 
 import { posix } from "node:path";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { ApiError } from "../../../core/http/errors.ts";
+import { definedServers, noServerFound, readPluginServers } from "../mcp-servers.ts";
 import { sortedUnique, trimmedTexts } from "../stored-values.ts";
 import type { Repository } from "./repository.ts";
 
@@ -11,8 +11,6 @@ export const MANIFEST = ".claude-plugin/plugin.json";
 export const MCP_FILE = ".mcp.json";
 /** Where a plugin's hooks usually are, without a word in the manifest. */
 export const HOOKS_FILE = "hooks/hooks.json";
-/** Stands for the plugin's own folder, which an installed plugin doesn't have. */
-const CLAUDE_PLUGIN_ROOT_VAR = `\${CLAUDE_PLUGIN_ROOT}`;
 
 /** `root` is empty for the top of the repository, else a folder with its final slash. */
 export type PluginFolder = { repository: Repository; root: string };
@@ -85,33 +83,26 @@ export function collectSkills({ repository, root }: PluginFolder, declared: unkn
   return { paths, warnings: withExtras.length > 0 ? [warning] : [] };
 }
 
-/** The manifest's servers, then those of ".mcp.json", which win. */
-export async function collectMcpServers({ repository, root }: PluginFolder, declared: unknown) {
-  const servers = new Map<string, unknown>();
+/** The servers that the manifest defines, then those of ".mcp.json", which win. */
+export async function collectMcpServers(
+  { repository, root }: PluginFolder,
+  { declared, pluginName }: { declared: unknown; pluginName: string },
+) {
+  const documents = [declared];
   const warnings: string[] = [];
-  const add = (document: unknown) => {
-    const { mcpServers } = fieldsOf(document);
-    const map = isRecord(mcpServers) ? mcpServers : fieldsOf(document);
-    for (const [name, server] of Object.entries(map).filter(([, one]) => isRecord(one))) {
-      if (JSON.stringify(server).includes(CLAUDE_PLUGIN_ROOT_VAR)) warnings.push(isLocal(name));
-      else servers.set(name, withEngineReferences(server));
-    }
-  };
-
-  add(declared);
   const named = typeof declared === "string" ? readPathList(declared) : [];
   for (const path of new Set(inRoot(root, [...named, MCP_FILE]))) {
     if (!repository.files.has(path)) continue;
     const document = jsonIn(await repository.read(path));
-    if (document !== undefined) add(document);
+    if (document !== undefined) documents.push(document);
     else warnings.push(`${path} is not valid JSON; its MCP servers were skipped.`);
   }
-  return { servers, warnings };
+  const defined = new Map(documents.flatMap((one) => [...definedServers(one, pluginName)]));
+  const read = await readPluginServers(defined);
+  warnings.push(...read.warnings, ...read.unreachable.map(noServerFound));
+  return {
+    servers: read.servers,
+    payload: Object.fromEntries([...defined].filter(([name]) => read.servers.has(name))),
+    warnings,
+  };
 }
-
-/** Such plugins write a variable as "${NAME}", and the engine as "{env:NAME}". */
-const withEngineReferences = (server: unknown): unknown =>
-  JSON.parse(JSON.stringify(server).replace(/\$\{(\w+)\}/g, "{env:$1}"));
-
-const isLocal = (name: string) =>
-  `MCP server "${name}" uses ${CLAUDE_PLUGIN_ROOT_VAR} (a plugin-local command), which Ombrelay does not support yet. It was skipped.`;
