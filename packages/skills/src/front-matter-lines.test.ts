@@ -18,6 +18,11 @@ test("a value is read as skills write it", () => {
     { lines: ["description: 'it''s'"], value: "it''s" },
     { lines: ["description: >-", "  two", "  lines", "", "other: x"], value: "two lines" },
     { lines: ["description: |", "  two", "  lines"], value: "two\nlines" },
+    {
+      lines: ["description:", "  Use it: when", "  asked", "name: a"],
+      value: "Use it: when asked",
+    },
+    { lines: ["description: 'two", "  lines'"], value: "two lines" },
     { lines: ["meta:", "  description: nested"], value: null },
     { lines: ["description:", "description: late"], value: null },
   ]) {

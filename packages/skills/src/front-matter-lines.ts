@@ -1,6 +1,5 @@
 // Reads a SKILL.md's front matter line by line. It needs no YAML parser, so the engine's plugins
-// can bundle it. It understands what skills use: plain and quoted values on one line, and block
-// scalars.
+// can bundle it. It understands what skills use: plain and quoted values, and block scalars.
 
 const BLOCK = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/;
 const LINE_BREAK = /\r?\n/;
@@ -33,16 +32,16 @@ export function frontmatterValue(raw: Raw, keys: readonly string[]): string | nu
   const line = lines[at];
   if (line === undefined) return null;
   const inline = line.slice(line.indexOf(":") + 1).trim();
-  const value = /^[>|][+-]?$/.test(inline)
-    ? blockScalar(lines.slice(at + 1), inline.startsWith(">"))
-    : inline.replace(/^(["'])(.*)\1$/s, "$2");
-  return value || null;
+  const below = indentedLines(lines.slice(at + 1));
+  if (/^\|[+-]?$/.test(inline)) return below.join("\n").trim() || null;
+  const isFolded = /^>[+-]?$/.test(inline);
+  const text = [isFolded ? "" : inline, ...below].filter(Boolean).join(" ");
+  return (isFolded ? onOneLine(text) : text.replace(/^(["'])(.*)\1$/s, "$2")) || null;
 }
 
-function blockScalar(following: string[], isFolded: boolean): string {
+function indentedLines(following: string[]): string[] {
   const end = following.findIndex((line) => line.trim() && !/^[ \t]/.test(line));
-  const lines = following.slice(0, end < 0 ? undefined : end).map((line) => line.trim());
-  return isFolded ? onOneLine(lines.join(" ")) : lines.join("\n").trim();
+  return following.slice(0, end < 0 ? undefined : end).map((line) => line.trim());
 }
 
 export const onOneLine = (text: string) => text.replace(/\s+/g, " ").trim();

@@ -18,6 +18,11 @@ test("the block at the start of a file is parted from its text", () => {
       body: "Hi",
     },
     {
+      text: "---\ndescription: Use it when\n  asked: so\n\n  or not\nname: a\n---\nHi",
+      data: { description: "Use it when asked: so or not", name: "a" },
+      body: "Hi",
+    },
+    {
       text: "---\nnote: |\n  Use it: when: so\nargs:\n- name: a\n  hint: A zone (as: b)\n---\nHi",
       data: { note: "Use it: when: so\n", args: [{ name: "a", hint: "A zone (as: b)" }] },
       body: "Hi",
@@ -30,7 +35,7 @@ test("the block at the start of a file is parted from its text", () => {
   for (const [block, fault] of [
     ["name: a\nname: b", /unique at line 3, column 1/],
     ["tools:\n  read: 1\n  read: 2", /unique at line 4, column 3/],
-    ["name: a: b\n  c", /at line 2, column 7/],
+    ["name: a\n: b: c\n  d", /at line 3, column/],
   ] as const) {
     assert.throws(() => parseFrontmatter(`---\n${block}\n---\n`), fault);
   }

@@ -62,7 +62,7 @@ test("a file that can't be read is told of once and fails no request", async (t)
   const warn = t.mock.method(console, "warn", () => {});
   await write({
     "plain.md": "Do it\n",
-    "broken.md": "---\ndescription: a: b\n  c\n---\nDo it",
+    "broken.md": "---\ndescription: a\n: b: c\n---\nDo it",
     "a b.md": "Not a command's name",
     "notes.txt": "",
   });

@@ -100,7 +100,7 @@ test("a save names the skill and keeps what its author wrote", () => {
   }
   for (const { content, code } of [
     { content: "", code: "invalid_skill_content" },
-    { content: "---\nname: a: b\n  c\n---\n", code: "invalid_skill_content" },
+    { content: "---\nname: a\n: b: c\n---\n", code: "invalid_skill_content" },
     { content: "---\nname: other\n---\n", code: "invalid_skill_name" },
     { content: "Do it.", code: "invalid_description" },
   ]) {
