@@ -59,9 +59,9 @@ type RunningServer = {
 export async function repairCommands(server: RunningServer): Promise<boolean> {
   if (server.config.readOnly) return false;
   const isChanged = await fileAccess
-    .run(async () => dropEmptyValues(await readCommandFiles()))
+    .run(async () => mapBounded(await readCommandFiles(), dropEmptyValues))
     .catch((error) => warnUnreadable(projectCommandsDir(), error));
-  if (!isChanged) return false;
+  if (!isChanged?.includes(true)) return false;
   emitToEveryProject(server, "commands", { type: "command", action: "updated" });
   return true;
 }
@@ -209,23 +209,24 @@ function warnUnreadable(path: string, error: unknown): void {
   console.warn(warning);
 }
 
-/** Rewrites the files whose `model` is empty, dropping all empty values. Returns whether it did. */
-async function dropEmptyValues(files: readonly CommandFile[]): Promise<boolean> {
-  const repaired = files.map(async ({ path, text, data, body }) => {
-    if (data["model"] !== null) return false;
-    const empty = Object.keys(data).filter((key) => data[key] === null);
-    const changes = Object.fromEntries(empty.map((key) => [key, undefined]));
-    try {
-      const frontMatter = changeFrontmatter(text, changes);
-      await replaceFile(path, frontMatter + (body.startsWith("\n") ? "" : "\n") + body);
-      return true;
-    } catch (error) {
-      warnUnreadable(path, error);
-      return false;
-    }
-  });
-  return (await Promise.all(repaired)).includes(true);
+/** Rewrites a file whose `model` is empty, dropping all empty values. Returns whether it did. */
+async function dropEmptyValues({ path, text, data, body }: CommandFile): Promise<boolean> {
+  if (data["model"] !== null) return false;
+  const empty = Object.keys(data).filter((key) => data[key] === null);
+  const changes = Object.fromEntries(empty.map((key) => [key, undefined]));
+  try {
+    const frontMatter = changeFrontmatter(text, changes);
+    await replaceFile(path, frontMatter + (body.startsWith("\n") ? "" : "\n") + body);
+    return true;
+  } catch (error) {
+    warnUnreadable(path, error);
+    return false;
+  }
 }
+
+/** For the engine's copy of a command. One that can't be read here stays, since the engine may read it. */
+export const repairCopy = (path: string): Promise<boolean> =>
+  parseCommandFile(path).then(dropEmptyValues, () => false);
 
 function itemOf({ name, data, body }: CommandFile): CommandItem {
   const description = textOf(data["description"]);

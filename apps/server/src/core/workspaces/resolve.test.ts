@@ -3,7 +3,6 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import { holdSteadyClock } from "@ombrelay/foundation/testing/steady-clock";
 import { resolveServerConfig } from "../../start/configuration.ts";
 import {
   assertGlobalOpencodeConfigAllowed,
@@ -68,8 +67,7 @@ test("a remote workspace is answered as recorded, and lends no folder of this co
   }
 });
 
-test("the repair runs when a project is resolved, but not at each of many requests", async (t) => {
-  const moveClock = holdSteadyClock(t);
+test("the repair runs once, when a project is first resolved", async (t) => {
   const config = await serverOf([
     { id: "rem_1", workspaceType: "remote" },
     { id: "ws_1", path: "/data/site" },
@@ -79,11 +77,8 @@ test("the repair runs when a project is resolved, but not at each of many reques
 
   await resolveWorkspace(config, "rem_1");
   assert.equal(repair.mock.callCount(), 0);
-  for (const runs of [1, 2]) {
-    await Promise.all([resolveWorkspace(config, "ws_1"), resolveWorkspace(config, "ws_1")]);
-    assert.equal(repair.mock.callCount(), runs);
-    moveClock(5000);
-  }
+  await Promise.all([resolveWorkspace(config, "ws_1"), resolveWorkspace(config, "ws_1")]);
+  assert.equal(repair.mock.callCount(), 1);
 });
 
 test("the member's global configuration file is for the app's own window", async () => {

@@ -2,7 +2,6 @@
 import { resolve, sep } from "node:path";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
-import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
@@ -13,27 +12,17 @@ import { opencodeConfigPath } from "./chat-folders.ts";
 
 export type ResolveWorkspace = (config: ServerConfig, id: string) => Promise<WorkspaceInfo>;
 
-/** The member may add an old command file at any time, and nearly every request resolves a project. */
-const REPAIR_EVERY_MS = 5000;
-
 type Needs = {
   /** Repairs the member's command files and, if one changed, reloads the project's engine. */
   repair?: (workspace: WorkspaceInfo) => Promise<void>;
 };
 
-/** The resolver of one server run. The first project resolved waits for the first repair. */
+/** The resolver of one server run. It repairs when it first resolves a project. */
 export function createWorkspaceResolver({ repair }: Needs = {}): ResolveWorkspace {
-  let firstRepair: Promise<void> | undefined;
-  let repairedAt = Number.NEGATIVE_INFINITY;
+  let repaired: Promise<void> | undefined;
   return async (config, id) => {
     const workspace = resolveWorkspaceWithoutBootstrap(config, id);
-    if (!repair || workspace.workspaceType === "remote") return workspace;
-    if (steadyNow() - repairedAt >= REPAIR_EVERY_MS) {
-      repairedAt = steadyNow();
-      const repaired = repair(workspace);
-      firstRepair ??= repaired;
-    }
-    await firstRepair;
+    if (workspace.workspaceType !== "remote") await (repaired ??= repair?.(workspace));
     return workspace;
   };
 }

@@ -4,10 +4,15 @@ import { readFile } from "node:fs/promises";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { buildFrontmatter, parseFrontmatter } from "@ombrelay/skills/front-matter";
 import { FREE_ENGINE_TOOLS } from "@ombrelay/types/mcp-tool-names";
+import { repairCopy } from "../../agent/skills/commands.ts";
 import { opensWithLanguage } from "../../agent/skills/walks.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 
-export const commandMayStay = async (copy: string) => !(await opensWithLanguage(copy));
+export async function commandMayStay(copy: string): Promise<boolean> {
+  if (await opensWithLanguage(copy)) return false;
+  await repairCopy(copy);
+  return true;
+}
 
 /**
  * Leaves an agent's file no rule that allows what the member is asked about: the engine lays an agent's

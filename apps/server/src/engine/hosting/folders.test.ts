@@ -65,6 +65,7 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
   const seeded = skill("docx");
   await write(roots.content.root, {
     "AGENTS.md": "Be brief.",
+    "commands/old.md": "---\nmodel:\n---\nDo it",
     "commands/tidy.md": "mine",
     "skills/notes/SKILL.md": skill("notes"),
     "skills/notes/.git/HEAD": "history",
@@ -129,6 +130,7 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
   assert.equal(runsManagedEngine(config), true);
   assert.deepEqual(await filesIn(inEngine), {
     "config/opencode/AGENTS.md": "Be brief.",
+    "config/opencode/commands/old.md": "---\n{}\n---\n\nDo it",
     "config/opencode/commands/tidy.md": "mine",
     "config/opencode/package.json": "the engine's",
     "config/opencode/skills/coded/data.txt": "data",
