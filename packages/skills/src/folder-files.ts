@@ -1,7 +1,6 @@
 import { createHash } from "node:crypto";
 import { lstat, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { isDeepStrictEqual } from "node:util";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import { isNoise } from "./names.ts";
@@ -42,17 +41,6 @@ export async function digestFolder(folder: string): Promise<string> {
   const listing = await listFiles(folder);
   if ("error" in listing) throw new Error(listing.error);
   return digestFiles(listing.files, ({ path }) => readFile(join(folder, path)));
-}
-
-/** False when either holds a link or can't be read. */
-export async function haveSameFiles(a: string, b: string): Promise<boolean> {
-  try {
-    // The sizes first, since a saved skill may hold files of any size.
-    if (!isDeepStrictEqual(await listFiles(a), await listFiles(b))) return false;
-    return (await digestFolder(a)) === (await digestFolder(b));
-  } catch {
-    return false;
-  }
 }
 
 /** The same digest for files that needn't lie on a disk. */

@@ -57,6 +57,16 @@ test("a draft or a template replaces the skill of its name wherever that lies", 
   assert.deepEqual(await filesBelow(skills), { "group/weekly/SKILL.md": text });
 });
 
+test("a saved draft's card says so, also when the skill's folder holds another skill", async (t) => {
+  const { skills, shown, save } = await drafted(t);
+  await put(skills, { "report/SKILL.md": "old", "report/weekly/SKILL.md": skillMd("weekly") });
+  const { digest, saved } = await shown();
+  assert.equal(saved, "different");
+  await save({ digest, replace: true });
+  assert.ok("report/weekly/SKILL.md" in (await filesBelow(skills)));
+  assert.equal((await shown()).saved, "same");
+});
+
 test("the next start or save puts back the skill that a crash left set aside", async (t) => {
   const { skills, staging, folder, shown, save } = await drafted(t);
   await folder.restore();

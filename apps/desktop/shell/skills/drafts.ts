@@ -4,7 +4,8 @@ import { dirname, join } from "node:path";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { entryAt } from "@ombrelay/foundation/files/look-up";
 import { validateSkillDraft } from "@ombrelay/skills/draft-rules";
-import { digestFolder, haveSameFiles } from "@ombrelay/skills/folder-files";
+import { digestFolder } from "@ombrelay/skills/folder-files";
+import { holdSameSkill } from "@ombrelay/skills/other-skills";
 import { refusalCode } from "@ombrelay/skills/refusals";
 import { NotOwnFileError, withRegularFile } from "@ombrelay/skills/regular-file";
 import type { SkillDraftSaveResult, SkillDraftState } from "@ombrelay/types/desktop/skills";
@@ -26,7 +27,7 @@ export async function skillDraftState(options: DraftOptions): Promise<SkillDraft
   const clash = await diskSkillClash(options, name);
   const { folder: savedFolder } = await placeOf(options.skillsRoot, name);
   const isSaved = (await entryAt(savedFolder)) !== undefined;
-  const isSame = isSaved && (await haveSameFiles(draft, savedFolder));
+  const isSame = isSaved && (await holdSameSkill(draft, savedFolder));
   const saved = !isSaved ? "none" : isSame ? "same" : "different";
   return { exists: true, name, digest, saved, ...(clash && { clash }) };
 }

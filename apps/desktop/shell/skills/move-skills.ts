@@ -7,8 +7,9 @@ import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { byCodeUnits } from "@ombrelay/foundation/values/texts";
 import { type BundledSkill, bundleSkills } from "@ombrelay/skills/bundle-skills";
-import { digestFiles, haveSameFiles } from "@ombrelay/skills/folder-files";
+import { digestFiles } from "@ombrelay/skills/folder-files";
 import { skillDescription } from "@ombrelay/skills/front-matter-lines";
+import { holdSameSkill } from "@ombrelay/skills/other-skills";
 import { refusalCode } from "@ombrelay/skills/refusals";
 import { modeOfSkillFile } from "@ombrelay/skills/script-mode";
 import type {
@@ -70,7 +71,7 @@ async function checkOf({ name, fingerprint, ...judgement }: Verdict): Promise<Mo
   if (!own) return { ...check, status: "new" };
   return {
     ...check,
-    status: (await haveSameFiles(own, judged.sourceDir)) ? "already_in_brivane" : "replaces",
+    status: (await holdSameSkill(own, judged.sourceDir)) ? "already_in_brivane" : "replaces",
   };
 }
 
