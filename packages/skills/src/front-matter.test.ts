@@ -18,8 +18,8 @@ test("the block at the start of a file is parted from its text", () => {
       body: "Hi",
     },
     {
-      text: "---\ndescription: Use it when\n  asked: so\n\n  or not\nname: a\n---\nHi",
-      data: { description: "Use it when asked: so or not", name: "a" },
+      text: "---\ndescription: Use it when\n  asked: so\n\n  or not\nwhen:\n  Asked\n  now: it\n---\nHi",
+      data: { description: "Use it when asked: so or not", when: "Asked now: it" },
       body: "Hi",
     },
     {

@@ -95,8 +95,8 @@ function parseBlock(block: string, { intAsBigInt = false } = {}): Document {
 /** A key at the margin with all the lines of its value. */
 const ENTRY = /^[^\s-].*(?:\r?\n(?:[ \t-].*)?)*/gm;
 const KEY_WITH_VALUE = /^([ \t]*(?:- +)?[\w-]+:[ \t]+)(\S.*)$/gm;
-/** An entry of plain text, which may go on in the lines below its key's. */
-const ENTRY_WITH_TEXT = /^([\w-]+:[ \t]+)([^\s|>[{"'][\s\S]*)$/;
+/** An entry of plain text, on its key's line or below it. */
+const ENTRY_WITH_TEXT = /^([\w-]+:)\s+([^\s|>[{"'-][\s\S]*)$/;
 
 /**
  * Front matter is written by hand, and other readers, the engine among them, take `hint: [a] [b]` and
@@ -106,10 +106,13 @@ const ENTRY_WITH_TEXT = /^([\w-]+:[ \t]+)([^\s|>[{"'][\s\S]*)$/;
 function quoteUnreadable(block: string, parse: (text: string) => Document): string {
   const isInvalid = (text: string) => parse(text).errors.length > 0;
   const quoteIn = (entry: string) => {
-    const [, key, text] = ENTRY_WITH_TEXT.exec(entry) ?? [];
-    if (key && text) return `${key}${JSON.stringify(onOneLine(text))}\n`;
-    return entry.replace(KEY_WITH_VALUE, (line, key: string, value: string) =>
+    const quoted = entry.replace(KEY_WITH_VALUE, (line, key: string, value: string) =>
       isInvalid(line) ? key + JSON.stringify(value.trimEnd()) : line,
+    );
+    if (!isInvalid(quoted)) return quoted;
+    return entry.replace(
+      ENTRY_WITH_TEXT,
+      (_, key: string, text: string) => `${key} ${JSON.stringify(onOneLine(text))}\n`,
     );
   };
   return block.replace(ENTRY, (entry) => (isInvalid(entry) ? quoteIn(entry) : entry));
