@@ -84,13 +84,22 @@ export async function fillEngineFolder(
 
   const sharesLeftOut = copiesLeftOut(shares, own.ownNames);
   const taken = new Set([...own.ownNames, ...shipped.map(foldSkillName)]);
-  const inTheWay = copiesInTheWay([...shares.installed, ...ofPlugins], taken);
-  const foldersLeftOut = [...sharesLeftOut, ...inTheWay].map(({ file }) => dirname(file));
+  const ofOthers = [...shares.installed, ...ofPlugins];
+  const skillsLeftOut = [...sharesLeftOut, ...copiesInTheWay(ofOthers, taken)];
+  const foldersLeftOut = skillsLeftOut.map(({ file }) => dirname(file));
   const leavesOut = (path: string) => foldersLeftOut.some((left) => isOrLiesIn(left, path));
   const folders = ENGINE_CONFIG_LINKED_DIRS.filter(
     (name) => !config.leavesOutPlugins || !CODE_FOLDERS.includes(name),
   );
   await copyFolders(agent.plugins, folders, folder, leavesOut);
+  // The folder of one that is left out may hold others, which aren't.
+  const inside = ofOthers
+    .map(({ file }) => dirname(file))
+    .filter((skill) => leavesOut(skill) && !foldersLeftOut.includes(skill));
+  for (const skill of inside) {
+    const copy = join(folder, relative(agent.plugins, skill));
+    await copyFolder(skill, copy, { mayStay, onFailure: leaveOut });
+  }
   const agentsFileCopied = await copyIfThere(content.agentsFile, join(folder, "AGENTS.md"));
   return { ...own, sharesLeftOut, agentsFileCopied };
 }

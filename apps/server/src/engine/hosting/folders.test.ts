@@ -99,6 +99,7 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
     "skills/shared-notes/SKILL.md": skill("Notes"),
     "skills/shared-notes/files/a.txt": "a",
     "skills/kit/notes/SKILL.md": skill("notes"),
+    "skills/kit/notes/web/SKILL.md": skill("web"),
     "skills/kit/docx/SKILL.md": skill("DOCX"),
     "skills/kit/plan/SKILL.md": skill("plan"),
     "mcp/server.json": "{}",
@@ -117,7 +118,7 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
   offerSkills(config, async () => ({ ok: true, skills: [skillOnRail("report")] }));
   await recordSkills(config, [
     { plugin: "p", owner: "member", folder: "shared-notes" },
-    ...["notes", "docx", "plan"].map((name) => ({
+    ...["notes", "notes/web", "docx", "plan"].map((name) => ({
       plugin: name,
       owner: "organization" as const,
       folder: `kit/${name}`,
@@ -135,6 +136,7 @@ test("the engine finds what the app gives it, and nothing else", async (t) => {
     "config/opencode/package.json": "the engine's",
     "config/opencode/skills/coded/data.txt": "data",
     "config/opencode/skills/docx/SKILL.md": "shipped",
+    "config/opencode/skills/kit/notes/web/SKILL.md": skill("web"),
     "config/opencode/skills/kit/plan/SKILL.md": skill("plan"),
     "config/opencode/skills/linked/SKILL.md": skill("linked"),
     "config/opencode/skills/notes/SKILL.md": skill("notes"),

@@ -123,3 +123,17 @@ test("the preview names what will be installed, and warns of what won't", async 
     latestVersion: { normalizedPayloadJson: { mcpServers: { notes: { command: "new" } } } },
   });
 });
+
+test("of two skills that would get one name, the preview lists the one that stays", async () => {
+  const skill = "---\nname: web\n---\n";
+  const { preview } = await resolve("o/r", {
+    ...pluginIn(""),
+    "skills/api/web/SKILL.md": skill,
+    "skills/sdk/web/SKILL.md": skill,
+  });
+  assert.deepEqual(
+    preview.components.map(({ name }) => name),
+    ["web", "go"],
+  );
+  assert.match(preview.warnings.join(), /skill component "web" was not installed/);
+});

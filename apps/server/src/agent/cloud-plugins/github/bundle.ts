@@ -12,6 +12,7 @@ import { ApiError } from "../../../core/http/errors.ts";
 import { externalFetch } from "../../../core/http/outbound.ts";
 import { readingFrontmatterOf } from "../content.ts";
 import { whatServerRuns } from "../mcp-servers.ts";
+import { planInstall } from "../plan.ts";
 import type { CloudConfigObject, CloudPluginResolved, ObjectType } from "../resolved.ts";
 import { textOrNull } from "../stored-values.ts";
 import {
@@ -71,6 +72,8 @@ export async function resolveClaudePluginBundle(
     plugin: { id, name, description, updatedAt: null },
     memberships: objects.map((configObject) => ({ configObjectId: configObject.id, configObject })),
   };
+  const plan = await planInstall(resolved, null);
+  const placed = new Set(plan.entries.map(({ configObjectId }) => configObjectId));
   const hasHooks = "hooks" in manifest || repository.files.has(folder.root + HOOKS_FILE);
   const installWarnings = repository.isTruncated ? [TREE_CUT_SHORT] : [];
   const preview = {
@@ -85,16 +88,15 @@ export async function resolveClaudePluginBundle(
         name,
         description: whatServerRuns(server),
       })),
-      ...components.map(({ objectType, title, description }) => ({
-        type: objectType,
-        name: title,
-        description,
-      })),
+      ...components
+        .filter(({ id }) => placed.has(id))
+        .map(({ objectType: type, title, description }) => ({ type, name: title, description })),
     ],
     warnings: [
       ...(hasHooks ? [HOOKS_SKIPPED] : []),
       ...skills.warnings,
       ...mcp.warnings,
+      ...plan.warnings,
       ...installWarnings,
     ],
   };
