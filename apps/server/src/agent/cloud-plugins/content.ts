@@ -11,25 +11,22 @@ import { ApiError } from "../../core/http/errors.ts";
 import {
   type FileObjectType,
   getPluginObjectInstallPath,
-  skillNameAt,
   slugifyConfigObjectName,
 } from "./placement.ts";
 import type { CloudConfigObject } from "./resolved.ts";
 
 type TextFile = { path: string; text: string };
-type Placing = {
-  kind: FileObjectType;
-  source: string;
-  namespace: string;
-  sharedFolders: ReadonlySet<string>;
-};
+/** `skillNameAt` names a skill by its record path. */
+type Placing = { namespace: string; skillNameAt(path: string): string };
 
 /** Throws the YAML parser's error for an agent or a command with invalid front matter. */
 export function textFileOf(
   object: CloudConfigObject,
-  { kind, source, namespace, sharedFolders }: Placing,
+  { kind, source }: { kind: FileObjectType; source: string },
+  placing: Placing,
 ): TextFile {
-  if (kind === "skill") return skillFileOf(object, { source, namespace, sharedFolders });
+  if (kind === "skill") return skillFileOf(object, source, placing);
+  const { namespace } = placing;
   const path = getPluginObjectInstallPath(object, { kind, title: object.title, namespace });
   const description = descriptionOf(object);
   if (kind === "agent") return { path, text: buildCloudAgentContent(description, source) };
@@ -54,7 +51,8 @@ const descriptionOf = ({ description, title }: CloudConfigObject) =>
 
 function skillFileOf(
   object: CloudConfigObject,
-  { source, namespace, sharedFolders }: Omit<Placing, "kind">,
+  source: string,
+  { namespace, skillNameAt }: Placing,
 ): TextFile {
   const own = readSkillFrontmatter(source);
   const title = nonBlank(own.name) ?? object.title;
@@ -62,7 +60,7 @@ function skillFileOf(
   const description = nonBlank(own.description) ?? descriptionOf(object);
   const lines = [
     "---",
-    `name: ${JSON.stringify(skillNameAt(path, sharedFolders))}`,
+    `name: ${JSON.stringify(skillNameAt(path))}`,
     `description: ${JSON.stringify(onOneLine(description.slice(0, MAX_DESCRIPTION)) || "Skill")}`,
     "---",
     "",

@@ -65,20 +65,20 @@ export function getPluginObjectInstallPath(
   return named((isSkillMd(kept.at(-1)) ? kept.slice(0, -1) : kept).join("/") || namespace);
 }
 
-/** The folder names that several of the plugin's skills have, such as "web" in "sdk" and in "api". */
-export function sharedSkillFolders(objects: readonly CloudConfigObject[], namespace: string) {
-  const folders = objects
+/**
+ * Names the plugin's skills by their record paths. Each is called like its folder, unless others' are
+ * called the same, such as "web" in "sdk" and in "api": then the folders above are in its name, too.
+ */
+export function skillNamesOf(objects: readonly CloudConfigObject[], namespace: string) {
+  const names = objects
     .map(({ currentRelativePath }) => keptSegments("skill", currentRelativePath, namespace))
-    .filter((kept) => kept.length > 1 && isSkillMd(kept.at(-1)))
-    .map((kept) => kept.at(-2)!);
-  return new Set(folders.filter((name, at) => folders.indexOf(name) !== at));
-}
-
-/** A skill's folder names it; where other skills' folders are called the same, so do those above it. */
-export function skillNameAt(path: string, shared: ReadonlySet<string>): string {
-  const [, , , ...folders] = path.split("/").slice(0, -1);
-  const name = folders.at(-1)!;
-  return shared.has(name) ? folders.join("-") : name;
+    .flatMap((kept) => (isSkillMd(kept.at(-1)) ? (kept.at(-2) ?? []) : []));
+  const shared = new Set(names.filter((name, at) => names.indexOf(name) !== at));
+  return (path: string): string => {
+    const folders = path.split("/").slice(3, -1);
+    const name = folders.at(-1)!;
+    return shared.has(name) ? folders.join("-") : name;
+  };
 }
 
 export type SkillPlacement =

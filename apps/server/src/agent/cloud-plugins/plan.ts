@@ -10,7 +10,7 @@ import { ApiError } from "../../core/http/errors.ts";
 import { validateMcpConfig, validateMcpName } from "../connectors/entry-rules.ts";
 import { readingFrontmatterOf, textFileOf } from "./content.ts";
 import { definedServers, noServerFound, pluginMcpName, readPluginServers } from "./mcp-servers.ts";
-import { placeCloudSkillObject, pluginNamespace, sharedSkillFolders } from "./placement.ts";
+import { placeCloudSkillObject, pluginNamespace, skillNamesOf } from "./placement.ts";
 import type { ImportedPluginFile, SkippedObject } from "./record.ts";
 import { OPENCODE_MCP_IMPORT_PATH_PREFIX } from "./record-paths.ts";
 import type {
@@ -40,7 +40,7 @@ export type InstallPlan = {
 type Source = {
   pluginId: string;
   namespace: string;
-  sharedFolders: ReadonlySet<string>;
+  skillNameAt(path: string): string;
   readFile: PluginFileReader | null;
 };
 
@@ -59,8 +59,8 @@ export async function planInstall(
 
   const namespace = pluginNamespace(plugin.name, plugin.id);
   const allowed = objects.filter((object) => !isHeld(object));
-  const sharedFolders = sharedSkillFolders(allowed, namespace);
-  const source = { pluginId: plugin.id, namespace, sharedFolders, readFile };
+  const skillNameAt = skillNamesOf(allowed, namespace);
+  const source = { pluginId: plugin.id, namespace, skillNameAt, readFile };
   const found = await inPool(allowed, FETCHES_AT_ONCE, (one) => stepsFor(one, source));
   const steps = withoutReplaced(found.flat());
   return {
@@ -120,7 +120,7 @@ const entryFor = (object: CloudConfigObject, path: string): ImportedPluginFile =
 
 async function stepsFor(object: CloudConfigObject, from: Source): Promise<Step[]> {
   const { objectType: kind, latestVersion: version } = object;
-  const { namespace, sharedFolders } = from;
+  const { namespace } = from;
   if (kind === "mcp") return serverSteps(object, namespace);
   if (object.status !== "active" || !version) return [];
   if (kind === "skill") {
@@ -132,7 +132,7 @@ async function stepsFor(object: CloudConfigObject, from: Source): Promise<Step[]
   if (source === null) return [];
   await ownTurn();
   const { path, text } = readingFrontmatterOf(sourceNameOf(object), () =>
-    textFileOf(object, { kind, source, namespace, sharedFolders }),
+    textFileOf(object, { kind, source }, from),
   );
   return [{ entry: entryFor(object, path), content: text.endsWith("\n") ? text : `${text}\n` }];
 }
