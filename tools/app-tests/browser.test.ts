@@ -212,6 +212,26 @@ describe("the agent's verbs", () => {
     await agent.act("wait", { text: "2026-12-31 € 14:30 € #ff8800 € 1499 € 42 €", seconds: 5 });
   });
 
+  test("a text isn't called gone while a component or a frame shows it", async (t) => {
+    const agent = await newAgent(t);
+    const framed = site.page("<p>Loading your bills", site.otherSite);
+    await agent.visit(
+      site.page(`<div></div><iframe srcdoc="<p>Loading your mail"></iframe><iframe src="${framed}"></iframe><script>
+        document.querySelector("div").attachShadow({ mode: "open" }).innerHTML =
+          "Loading your orders<p hidden>Loading your past";</script>`),
+    );
+    for (const [what, isShown] of [
+      ["orders", true],
+      ["mail", true],
+      ["bills", true],
+      ["past", false],
+    ]) {
+      const wanted = { text: `Loading your ${what}`, until: "textGone", seconds: 0.1 };
+      const told = await agent.act("wait", wanted).catch(String);
+      assert.match(told, isShown ? /was still on the page/ : /is gone\.$/);
+    }
+  });
+
   test("filling a code editor replaces its whole text, though its field holds only what was typed last", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(

@@ -2,7 +2,7 @@
 // text, so none may use anything else of this module, not even a constant.
 // biome-ignore-all lint/performance/useDomNodeTextContent: the agent is told only what is visible
 import type { Bounds, Point } from "@ombrelay/types/desktop/native-views";
-import type { PageGlobal, PageNode, PageOption } from "./page-types.ts";
+import type { PageDocument, PageGlobal, PageNode, PageOption } from "./page-types.ts";
 
 declare const window: PageGlobal;
 
@@ -204,6 +204,21 @@ export function chooseOption(this: PageNode, wanted: string): Choice {
     for (const type of ["input", "change"]) list.dispatchEvent(new Event(type, { bubbles: true }));
   }
   return { chosen: textOf(option), held: [...list.selectedOptions].map(textOf).join(", ") };
+}
+
+/** The visible text of a frame with that of its components, which `innerText` leaves out. */
+export function visibleText(root: PageDocument = window.document): string {
+  const range = new window.Range();
+  // Of a hidden element or a style sheet, `innerText` has the source.
+  const isDrawn = (node: PageNode) => {
+    range.selectNode(node);
+    return [...range.getClientRects()].length > 0;
+  };
+  const texts = [...root.childNodes].filter(isDrawn).map((node) => node.innerText ?? node.data);
+  for (const { shadowRoot } of root.querySelectorAll("*")) {
+    if (shadowRoot) texts.push(visibleText(shadowRoot));
+  }
+  return texts.join("\n");
 }
 
 /**

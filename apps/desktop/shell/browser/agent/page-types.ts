@@ -8,8 +8,11 @@ export type PageNode = {
   parentElement: PageNode;
   /** Where a component shows it. */
   assignedSlot?: PageNode | null;
+  shadowRoot?: PageDocument | null;
   localName: string;
   innerText?: string;
+  /** Of a text. */
+  data?: string;
   isContentEditable: boolean;
   ownerDocument: PageDocument;
   getRootNode(): PageDocument;
@@ -40,6 +43,7 @@ export type PageNode = {
   type?: string;
   value?: string;
   readOnly?: boolean;
+  selected?: boolean;
   select(): void;
   control?: PageNode | null;
   labels?: Iterable<PageNode> | null;
@@ -56,6 +60,8 @@ export type PageOption = Pick<PageNode, "matches"> & {
 /** A document, or a shadow root, which has a host. */
 export type PageDocument = {
   host?: PageNode;
+  childNodes: Iterable<PageNode>;
+  querySelectorAll(selector: string): Iterable<PageNode>;
   activeElement: PageNode | null;
   scrollingElement: PageNode | null;
   documentElement: PageNode;
@@ -76,6 +82,7 @@ export type PageGlobal = {
   Range: new () => PageRange;
   HTMLInputElement: { prototype: object };
   document: PageDocument;
+  getSelection(): { modify(...how: ["move", "forward", "documentboundary"]): void } | null;
   innerWidth: number;
   innerHeight: number;
   getComputedStyle(element: PageNode): { overflowY: string; pointerEvents: string };

@@ -88,6 +88,33 @@ export function createReader(tab: TabChannel) {
     return { value: answer.result.value as unknown, thrown };
   }
 
+  async function scopeOf(frameId: string, sessionId: SessionId): Promise<FrameScope> {
+    const world = { frameId, worldName: "agent" };
+    const { executionContextId } = await tab.send("Page.createIsolatedWorld", world, sessionId);
+    return { sessionId, contextId: executionContextId };
+  }
+
+  /** Whether the page, a component or a frame in it shows the text. Null while the page has no body. */
+  async function showsText(text: string) {
+    // A page often sets other blanks than a plain space, as in "5 €", and breaks its lines anywhere.
+    const wanted = JSON.stringify(text.replace(/\s+/g, " "));
+    const search = `document.body && (${inThePage.visibleText})().replace(/\\s+/g, " ").includes(${wanted})`;
+    const { value } = await evaluate(search);
+    if (value !== false) return value;
+
+    const sessions = new Set<SessionId>([undefined]);
+    for (const sessionId of sessions) {
+      for (const embedded of (await sessionsOfFrames(sessionId)).values()) sessions.add(embedded);
+      const { frameTree } = await tab.send("Page.getFrameTree", {}, sessionId);
+      const frames = sessionId ? [frameTree] : [...(frameTree.childFrames ?? [])];
+      for (const { frame, childFrames = [] } of frames) {
+        if ((await evaluate(search, await scopeOf(frame.id, sessionId))).value) return true;
+        frames.push(...childFrames);
+      }
+    }
+    return false;
+  }
+
   async function frameInMiddle({ sessionId, contextId }: FrameScope) {
     const expression = "document.elementFromPoint(innerWidth / 2, innerHeight / 2)";
     const { result } = await tab.send("Runtime.evaluate", { expression, contextId }, sessionId);
@@ -96,9 +123,7 @@ export function createReader(tab: TabChannel) {
     const { frameId = "" } = (await tab.send("DOM.describeNode", { objectId }, sessionId)).node;
     const own = (await sessionsOfFrames(sessionId)).get(frameId);
     if (own) return { sessionId: own };
-    const world = { frameId, worldName: "scroll" };
-    const { executionContextId } = await tab.send("Page.createIsolatedWorld", world, sessionId);
-    return { sessionId, contextId: executionContextId };
+    return scopeOf(frameId, sessionId);
   }
 
   /** As by a wheel, a frame in the middle of the view scrolls first, and at its end what is around it. */
@@ -179,5 +204,5 @@ export function createReader(tab: TabChannel) {
     };
   }
 
-  return { renderSnapshot, nodeOf, objectOf, evaluate, scroll };
+  return { renderSnapshot, nodeOf, objectOf, evaluate, showsText, scroll };
 }

@@ -54,12 +54,10 @@ function conditionOf(tab: DrivenTab, until: string, text: string): Condition {
   }
   if (!text) throw new Error("Name the text to wait for in text.");
 
-  // A page often sets other blanks than a plain space, as in "5 €", and breaks its lines anywhere.
-  const wanted = JSON.stringify(text.replace(/\s+/g, " "));
   // Between two pages the check fails or finds no body, which counts as not yet.
   const holds = () =>
-    tab.evaluate(`document.body?.innerText.replace(/\\s+/g, " ").includes(${wanted})`).then(
-      ({ value }) => value === (until === "text"),
+    tab.showsText(text).then(
+      (isShown) => isShown === (until === "text"),
       () => false,
     );
   const it = `The text "${text}"`;
