@@ -232,6 +232,22 @@ describe("the agent's verbs", () => {
     }
   });
 
+  test("a click in a list of several choices makes one or takes it back, and keeps the others", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(
+      site.page(`<select multiple onchange="document.title = [...this.selectedOptions].map(({ text }) => text)">
+        <option selected>design<option>sales<option disabled>closed</select>`),
+    );
+    for (const [option, chosen] of [
+      ["sales", "design,sales"],
+      ["design", "sales"],
+    ]) {
+      await agent.click(`option "${option}"`);
+      await agent.uid(`RootWebArea "${chosen}"`);
+    }
+    await assert.rejects(agent.click('option "closed"'), /it is disabled\.$/);
+  });
+
   test("filling a code editor replaces its whole text, though its field holds only what was typed last", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(

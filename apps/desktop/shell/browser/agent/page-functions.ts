@@ -15,10 +15,13 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
   const element = this.nodeType === 3 ? this.parentElement : this;
   if (!this.isConnected) return "it is no longer on the page: take a new web_snapshot";
   // The list's menu is drawn outside the page.
-  if (element.matches("select option")) {
+  if (element.matches("select:not([multiple]) option")) {
     return "it is an option of a list: choose it with web_act select";
   }
-  if (element.matches(':disabled, [aria-disabled="true"]')) return "it is disabled";
+  if (element.matches(':disabled, :disabled option, [aria-disabled="true"]'))
+    return "it is disabled";
+  // The mouse would take back every other choice.
+  if (element.matches("option")) return null;
 
   const range = new window.Range();
   range.selectNode(this);
@@ -104,7 +107,10 @@ export function scrollToMiddle(this: PageNode) {
 export function clickByScript(this: PageNode) {
   const element = this.nodeType === 3 ? this.parentElement : this;
   element.scrollIntoView({ block: "center", inline: "center" });
-  element.click();
+  const list = element.matches("option") && element.closest("select[multiple]");
+  if (!list) return element.click();
+  element.selected = !element.selected;
+  for (const type of ["input", "change"]) list.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
 type Readiness = { refusal: string } | { takes: "value" | "line" | "content" | "area" };
