@@ -22,7 +22,7 @@ const { items, activeId } = await app.server<{
 }>("GET /workspaces");
 const scratchRoot = dirname(items.find(({ scratchPath }) => scratchPath)!.scratchPath!);
 const TODO = `<title>Tasks</title><input aria-label="New task"><ul></ul><script>
-  document.querySelector("input").onkeydown = ({ key, target }) => key === "Enter" &&
+  document.querySelector("input").onkeydown = ({ key, target }) => key !== "Enter" ||
     document.querySelector("ul").insertAdjacentHTML("beforeend", '<li><label><input type="checkbox" onchange="document.title = \\'Ticked\\'">' + target.value);
 </script>`;
 
@@ -212,6 +212,54 @@ describe("the agent's verbs", () => {
     await agent.act("wait", { text: "2026-12-31 € 14:30 € #ff8800 € 1499 € 42 €", seconds: 5 });
   });
 
+  test("a site gets what was filled also where it keeps a field's value by the keys", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(
+      site.page(`<input aria-label="Amount" value="50"><button>Pay</button><script>
+        const [field, button] = document.querySelectorAll("input, button");
+        let kept = field.value;
+        field.onkeydown = ({ keyCode }) => keyCode !== 46 || (field.value = "");
+        field.onkeyup = () => (kept = field.value);
+        field.onblur = () => (field.value = kept);
+        button.onclick = () => (document.title = "Paid <" + field.value + ">");</script>`),
+    );
+    for (const amount of ["1234.50", ""]) {
+      assert.match(await agent.fill('textbox "Amount"', amount), /^Filled \[\d+\] "Amount"$/);
+      await agent.click('button "Pay"');
+      await agent.uid(`"Paid <${amount}>"`);
+    }
+  });
+
+  test("typing stops when the focus leaves the field, and the agent hears how far it came", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(
+      site.page(
+        `<input aria-label="First" oninput="this.nextSibling.focus()"><input aria-label="Second">`,
+      ),
+    );
+    assert.match(
+      await agent.fill('"First"', "123"),
+      /"First" only with "1", as the focus then left it$/,
+    );
+    assert.doesNotMatch(await agent.text("snapshot"), /"Second" value/);
+  });
+
+  test("a click in a list of several choices makes one or takes it back, and keeps the others", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(
+      site.page(`<select multiple onchange="document.title = [...this.selectedOptions].map(({ text }) => text)">
+        <option selected>design<option>sales<option disabled>closed</select>`),
+    );
+    for (const [option, chosen] of [
+      ["sales", "design,sales"],
+      ["design", "sales"],
+    ]) {
+      await agent.click(`option "${option}"`);
+      await agent.uid(`RootWebArea "${chosen}"`);
+    }
+    await assert.rejects(agent.click('option "closed"'), /it is disabled\.$/);
+  });
+
   test("a text isn't called gone while a component or a frame shows it", async (t) => {
     const agent = await newAgent(t);
     const framed = site.page("<p>Loading your bills", site.otherSite);
@@ -232,31 +280,18 @@ describe("the agent's verbs", () => {
     }
   });
 
-  test("a click in a list of several choices makes one or takes it back, and keeps the others", async (t) => {
-    const agent = await newAgent(t);
-    await agent.visit(
-      site.page(`<select multiple onchange="document.title = [...this.selectedOptions].map(({ text }) => text)">
-        <option selected>design<option>sales<option disabled>closed</select>`),
-    );
-    for (const [option, chosen] of [
-      ["sales", "design,sales"],
-      ["design", "sales"],
-    ]) {
-      await agent.click(`option "${option}"`);
-      await agent.uid(`RootWebArea "${chosen}"`);
-    }
-    await assert.rejects(agent.click('option "closed"'), /it is disabled\.$/);
-  });
-
   test("filling a code editor replaces its whole text, though its field holds only what was typed last", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(
-      site.page(`<pre>port=80</pre><textarea aria-label="Code">0</textarea><script>
+      site.page(`<pre style="position: absolute; inset: 0">port=80</pre><textarea aria-label="Code">0</textarea><script>
         const [text, field] = document.querySelectorAll("pre, textarea");
         field.onkeydown = ({ key, ctrlKey, metaKey }) => key === "a" && (ctrlKey || metaKey) && text.replaceChildren();
-        field.oninput = () => (text.textContent += field.value);</script>`),
+        field.oninput = () => {
+          text.textContent += field.value;
+          field.value = "";
+        };</script>`),
     );
-    await agent.fill('textbox "Code"', "port=8080");
+    assert.match(await agent.fill('textbox "Code"', "port=8080"), /"Code"$/);
     assert.match(await agent.text("snapshot"), /StaticText "port=8080"/);
   });
 
@@ -264,7 +299,7 @@ describe("the agent's verbs", () => {
     const agent = await newAgent(t);
     await agent.visit(
       site.page(`<div role="textbox" aria-label="Drawn" tabindex="0"></div>
-        <div role="textbox" aria-label="Kept" contenteditable>old</div><div contenteditable></div><script>
+        <div role="textbox" aria-label="Kept" contenteditable>old</div><div contenteditable><p>old</p></div><script>
         const [drawn, kept] = document.querySelectorAll("div");
         const held = (drawn.editContext = new EditContext({ text: "old" }));
         drawn.onkeydown = ({ key, ctrlKey, metaKey }) => key === "a" && (ctrlKey || metaKey) && held.updateSelection(0, held.text.length);
@@ -280,8 +315,9 @@ describe("the agent's verbs", () => {
     }
     // Without a role, a label and a text.
     const letter = "Dear Ann,\n\nthe  tea is here.\n\nBo";
-    assert.match(await agent.fill("generic editable", letter), /^Filled \[\d+\] ""$/);
-    assert.match(await agent.text("snapshot"), /Dear Ann/);
+    assert.match(await agent.fill('value="old" editable', letter), /^Filled \[\d+\] ""$/);
+    await agent.act("press", { key: "7" });
+    assert.match(await agent.text("snapshot"), /Dear Ann.*"Bo7"/s);
   });
 
   test("a click reaches what wraps, what is taller than the view and what a header or its label hides", async (t) => {

@@ -4,7 +4,7 @@ import { asTextList } from "@ombrelay/foundation/values/texts";
 import type { Bounds, Point } from "@ombrelay/types/desktop/native-views";
 import type { BrowserPanel } from "../panel/panel.ts";
 import { type Call, type DrivenTab, type DrivenTabs, stringArg } from "./driven-tabs.ts";
-import { keyEventsOf } from "./keys.ts";
+import { keyEventsOf, typingEventsOf } from "./keys.ts";
 import * as inThePage from "./page-functions.ts";
 import { pageWords } from "./page-words.ts";
 import { drawFrame } from "./pictures.ts";
@@ -15,12 +15,24 @@ const OPTIONS_TOLD = 50;
 /** Two frames. The press may have the page left, which then doesn't respond. */
 const HOLD = { ms: 34, limitMs: 500 };
 
+/** A longer text would take seconds, and the key of a line break would submit the form. */
+const TYPED_BY_KEYS = /^\P{Cc}{0,100}$/u;
+const AFTER_KEY = { ms: 15, limitMs: 500 };
+/** Masked fields place their caret up to 100 ms after they got the focus. */
+const AFTER_FOCUS = { ms: 110, limitMs: 1000 };
+
 /** An editor's paragraphs read as more line breaks than were typed, and two blanks as one. */
-const asTyped = (text: string) => text.replace(/[\r\n]+/g, "\n").replace(/[ \u00a0]+/g, " ");
+const asTyped = (text: string) =>
+  text
+    .replace(/[\r\n]+/g, "\n")
+    .replace(/[ \u00a0]+/g, " ")
+    .trim();
 
 /** The page may shorten or reformat what it was given. */
-const butHolds = (given: string, held: string) =>
-  asTyped(held) === asTyped(given) ? "" : `, but it now holds "${pageWords(held)}".`;
+const butHolds = (given: string, held: string | null) =>
+  held === null || asTyped(held) === asTyped(given)
+    ? ""
+    : `, but it now holds "${pageWords(held)}".`;
 
 export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTabs) {
   /** Looked up at once: by the time of its turn, a parallel snapshot may have given out new uids. */
@@ -63,23 +75,39 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
     if (files) return attachFiles(target, files, call.ended);
     const { tab, node, named } = target;
     const text = stringArg(call.args.value);
+    /** A dialog that a key opened has taken the focus, too. */
+    const filled = (typed: string) =>
+      `Filled ${named}${typed === text ? "" : ` only with "${typed}", as the focus then left it`}`;
     return tab.withReaction(node, async (acting) => {
       const element = await tab.objectOf(node);
-      const ready = await element.inPage(inThePage.readyToFill, text);
-      if ("refusal" in ready) {
+      async function makeReady() {
+        const ready = await element.inPage(inThePage.readyToFill, text);
+        if ("takes" in ready) return ready.takes;
         throw new Error(`Did not fill ${named}: ${ready.refusal}. Nothing was typed.`);
       }
+      const takes = await makeReady();
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
-      acting(`Filled ${named}`);
-      const { takes } = ready;
+      let typed = text;
       // A key needs a tab that draws, and some editors take in their selection a moment later.
-      if (takes === "content" || takes === "area") await drawFrame(tab);
+      if (takes !== "value") await drawFrame(tab);
       if (takes === "area") await selectAllByKeys(tab);
-      if (takes === "value") await element.inPage(inThePage.setValue, text);
-      // It goes to the focused element, in whichever frame that is.
-      else await tab.send("Input.insertText", { text });
-      return `Filled ${named}${butHolds(text, await element.inPage(inThePage.heldText))}`;
+      if (takes === "line" && TYPED_BY_KEYS.test(text)) {
+        await pauseInFrame(tab, node.sessionId, AFTER_FOCUS);
+        // Selects the text anew.
+        await makeReady();
+        typed = await typeByKeys(tab, node, element, text, (soFar) => {
+          call.ended.throwIfAborted();
+          acting(filled(soFar));
+        });
+      } else {
+        acting(filled(text));
+        if (takes === "value") await element.inPage(inThePage.setValue, text);
+        // It goes to the focused element, in whichever frame that is.
+        else await tab.send("Input.insertText", { text });
+      }
+      if (takes === "content") await element.inPage(inThePage.moveCaretToEnd);
+      return `${filled(typed)}${butHolds(typed, await element.inPage(inThePage.heldText))}`;
     });
   }
 
@@ -159,6 +187,31 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
   }
 
   return { click, fill, press, select };
+}
+
+/**
+ * Many fields keep their value by the keys, and put the old one back after a text that came without.
+ * Returns what was typed before the focus left the element.
+ */
+async function typeByKeys(
+  tab: DrivenTab,
+  { sessionId }: AddressedNode,
+  element: PageElement,
+  text: string,
+  beforeKey: (typed: string) => void,
+) {
+  let typed = "";
+  for (const character of text ? [...text] : [""]) {
+    if (!(await element.inPage(inThePage.hasFocus))) break;
+    typed += character;
+    beforeKey(typed);
+    for (const event of typingEventsOf(character)) {
+      await tab.send("Input.dispatchKeyEvent", event);
+    }
+    // In the page, so that its own timers for this key come first.
+    await pauseInFrame(tab, sessionId, AFTER_KEY);
+  }
+  return typed;
 }
 
 /**

@@ -165,6 +165,15 @@ export function readyToFill(this: PageNode, text: string): Readiness {
   return { takes: isField ? "line" : "content" };
 }
 
+export function hasFocus(this: PageNode): boolean {
+  return this.getRootNode().activeElement === this;
+}
+
+/** After a text of several lines, Chromium leaves the caret in its last word. */
+export function moveCaretToEnd(this: PageNode) {
+  window.getSelection()?.modify("move", "forward", "documentboundary");
+}
+
 export function setValue(this: PageNode, value: string) {
   // A framework that watches the element's own property would take the change for its own.
   const inherited = Object.getOwnPropertyDescriptor(window.HTMLInputElement.prototype, "value");
@@ -172,7 +181,11 @@ export function setValue(this: PageNode, value: string) {
   for (const type of ["input", "change"]) this.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
-export function heldText(this: PageNode): string {
+/** Null for the field of a code editor, which draws its text over it and leaves only a part in it. */
+export function heldText(this: PageNode): string | null {
+  const { x, y, width, height } = this.getBoundingClientRect();
+  const hit = this.getRootNode().elementFromPoint(x + width / 2, y + height / 2);
+  if (this.localName === "textarea" && hit && hit !== this) return null;
   return (this.isContentEditable ? this.innerText : (this.editContext?.text ?? this.value)) ?? "";
 }
 
