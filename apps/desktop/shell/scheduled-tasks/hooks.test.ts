@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { McpTokenMint } from "@ombrelay/types/desktop/cloud";
 import type { ServerInfo } from "../cloud/bound-org.ts";
-import { vantorError } from "../cloud/platform/vantor-errors.ts";
+import { errorFromAnswer, vantorError } from "../cloud/platform/vantor-errors.ts";
 import { BrivaneSignInError } from "../sign-in/errors.ts";
 import { until } from "../sign-in/testing/fixtures.ts";
 import { createMcpRenewals, createScheduledTaskIdentity } from "./hooks.ts";
@@ -105,7 +105,7 @@ test("a renewal that meets no network yet, as after a sleep, tries again for min
   let now = performance.now();
   t.mock.method(performance, "now", () => now);
   const failures: Error[] = [
-    vantorError("vantor_unavailable"),
+    vantorError("vantor_unavailable", { cause: new Error("offline") }),
     new BrivaneSignInError("connection", "offline", "cloud.test"),
   ];
   async function getAccessToken() {
@@ -116,6 +116,14 @@ test("a renewal that meets no network yet, as after a sleep, tries again for min
   }
   const { renewed } = renewal(t, { getAccessToken } as object);
   assert.deepEqual(await renewed, { ok: true, unattendedToken: "mail.draft" });
+});
+
+test("a renewal that the platform answers with a failure isn't tried again", async (t) => {
+  const mintMcpToken = t.mock.fn(async () => {
+    throw errorFromAnswer({ status: 503, json: null });
+  });
+  await assert.rejects(renewal(t, { mintMcpToken } as object).renewed, { status: 503 });
+  assert.equal(mintMcpToken.mock.callCount(), 1);
 });
 
 for (const [what, given, expected] of [

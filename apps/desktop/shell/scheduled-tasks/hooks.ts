@@ -17,6 +17,7 @@ import type {
   TaskIdentity,
 } from "@ombrelay/types/scheduled-tasks";
 import type { ServerInfo } from "../cloud/bound-org.ts";
+import { VantorClientError } from "../cloud/platform/vantor-errors.ts";
 import { BrivaneSignInError } from "../sign-in/errors.ts";
 
 const RENEWED: McpRenewal = { ok: true };
@@ -219,8 +220,9 @@ function wasJustRenewed({ token, updatedAt }: Record<string, unknown>): boolean 
   return !!fieldsOf(fieldsOf(token)["metadata"])["expiresAt"] && age >= 0 && age < FRESH_MS;
 }
 
+/** Whether no answer came. A platform that answers with a failure has the same code, but no cause. */
 const isUnreachable = (error: unknown) =>
-  errorCodeOf(error) === "vantor_unavailable" ||
+  (error instanceof VantorClientError && error.cause !== undefined) ||
   (error instanceof BrivaneSignInError && error.host !== undefined);
 
 /** The scheduler's timer doesn't run while the computer sleeps. */
