@@ -9,10 +9,8 @@ const LISTEN_AGAIN_AFTER_MS = 100;
 export const CONNECTION_BROKE = Symbol("the connection broke");
 
 type Needs = {
-  client: EngineClient;
-  /** A client for the engine as it is now; a restarted engine has another address. */
-  reconnect(): Promise<EngineClient>;
-  listeningWaitMs: number;
+  /** Returns a client for the engine as it is now; a restarted engine has another address. */
+  connect(): Promise<EngineClient>;
   stopped: AbortSignal;
 };
 
@@ -25,11 +23,10 @@ export type EventWatch = {
   close(): void;
 };
 
-/** Undefined when the stream stays silent: a chat made then could end without anybody hearing. */
-export async function watchChats(needs: Needs): Promise<EventWatch | undefined> {
-  const { reconnect, listeningWaitMs, stopped } = needs;
-  if (stopped.aborted) return undefined;
-  let { client } = needs;
+/** Resolves when the engine speaks: a chat made before could end without anybody hearing. */
+export async function watchChats({ connect, stopped }: Needs): Promise<EventWatch | undefined> {
+  let client = await connect();
+  stopped.throwIfAborted();
   const closing = new AbortController();
   const { signal } = closing;
   const close = () => closing.abort();
@@ -37,14 +34,12 @@ export async function watchChats(needs: Needs): Promise<EventWatch | undefined> 
   stopped.addEventListener("abort", close, { signal });
 
   const stream = client.event.subscribe(signal);
-  const silence = setTimeout(close, listeningWaitMs).unref();
   const first = await stream.next().catch(() => undefined);
-  clearTimeout(silence);
   if (!first || first.done || signal.aborted) return void close();
 
   async function* listenAgain(afterMs: number) {
     await wait(afterMs, undefined, { signal, ref: false });
-    client = await reconnect();
+    client = await connect();
     const stream = client.event.subscribe(signal);
     // The first event says that the engine listens, so that nothing after it is missed.
     if (!(await stream.next()).done) yield CONNECTION_BROKE;

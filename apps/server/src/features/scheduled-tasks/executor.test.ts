@@ -304,7 +304,7 @@ test("a run whose renewal is slow holds up no other, and begins with its token",
 
 for (const trouble of ["isDown", "isSilent"] as const) {
   test(`a run waits for an engine that ${trouble}, and keeps its id and start`, async (t) => {
-    const desk = await openTaskDesk(t, {}, { listeningWaitMs: 20 });
+    const desk = await openTaskDesk(t, {}, { startWaitMs: 20 });
     desk.engine[trouble] = true;
     const { id } = await desk.create();
     const waiting = await desk.runNow(id);
@@ -331,13 +331,13 @@ test("an engine that isn't there five minutes after the start fails the run", as
   desk.engine.isDown = true;
   const { id } = await desk.create();
   await desk.runNow(id);
-  desk.now += 5 * MINUTE;
+  await desk.lookAt(desk.now + 5 * MINUTE);
   assert.equal((await desk.ended(id)).failure, "The engine was not ready in time");
 });
 
 for (const trouble of ["isDown", "isSilent"] as const) {
   test(`a run whose wait for an engine that ${trouble} the computer slept through doesn't begin late or cost the next time`, async (t) => {
-    const desk = await openTaskDesk(t, {}, { listeningWaitMs: 20 });
+    const desk = await openTaskDesk(t, {}, { startWaitMs: 20 });
     const hours = { from: 8, to: 9, days: [0, 1, 2, 3, 4, 5, 6] };
     const { id } = await desk.create({
       schedule: { kind: "hourly", minute: 0, timezone: "UTC", ...hours },
@@ -359,15 +359,19 @@ for (const trouble of ["isDown", "isSilent"] as const) {
 }
 
 test("a task that is deleted while its run waits for the engine doesn't run", async (t) => {
-  const desk = await openTaskDesk(t);
+  const desk = await openTaskDesk(t, {}, { startWaitMs: 20 });
   desk.engine.isDown = true;
-  const { id } = await desk.create();
-  await desk.runNow(id);
-  await desk.service.use((tasks) => tasks.delete(id));
+  const [deleted, kept] = [await desk.create({ name: "Deleted" }), await desk.create()];
+  await desk.runNow(deleted.id);
+  await desk.runNow(kept.id);
+  await desk.service.use((tasks) => tasks.delete(deleted.id));
   desk.engine.isDown = false;
-  await until(() => desk.engine.bodyOf("GET /event"));
-  await until(() => desk.engine.streams.size === 0);
-  assert.equal(desk.engine.bodyOf("POST /session"), undefined);
+  await until(() => desk.engine.bodyOf("POST /session/chat1/prompt_async"));
+  const made = desk.engine.asked.filter(({ route }) => route === "POST /session");
+  assert.deepEqual(
+    made.map(({ body }) => String(body["title"]).split(" ")[0]),
+    ["Report"],
+  );
 });
 
 test("deleting a task stops its run, unless the member has gone on with the run's chat", async (t) => {

@@ -38,8 +38,8 @@ export type ScheduledTaskNeeds = {
   areTasksTaken?(): Promise<boolean>;
   telemetry?: { startRun(): RunSpan; observe(event: unknown): void };
   onCreated?(): void;
-  /** How long a start that somebody waits for gives the engine's event stream to begin. */
-  listeningWaitMs?: number;
+  /** How long whoever starts a run waits for it to begin. */
+  startWaitMs?: number;
 };
 
 export type TaskContext = ScheduledTaskNeeds & {

@@ -92,16 +92,18 @@ export function createOperations(context: TaskContext, { dueTimes, scheduler, wa
     /** All tasks with all of their runs, as `{ items: ListedTask[], attention }` in JSON. */
     async listAsJson(): Promise<Buffer[]> {
       const isInScope = await readScope(hooks);
-      for (const { id } of store.listTasks().filter(isInScope)) await store.prepareRuns(id);
-      const tasks = store.listTasks().filter(isInScope);
-      const attention = tasks.map((task) => needsAttention(task, store.pageRuns(task.id, 1)[0]));
-      const items = tasks.flatMap((task, index) => [
-        Buffer.from(`${index ? "," : ""}${JSON.stringify(viewOf(task)).slice(0, -1)},"runs":[`),
-        ...store.runsAsJson(task.id),
-        Buffer.from(`],"attention":${attention[index]}}`),
-      ]);
-      const end = `],"attention":${attention.includes(true)}}`;
-      return [Buffer.from('{"items":['), ...items, Buffer.from(end)];
+      let attention = false;
+      const items = store
+        .listTasks()
+        .filter(isInScope)
+        .flatMap((task, index) => {
+          const { newest, json } = store.runsOf(task.id);
+          const isNeeded = needsAttention(task, newest);
+          attention ||= isNeeded;
+          const start = `${index ? "," : ""}${JSON.stringify(viewOf(task)).slice(0, -1)},"runs":[`;
+          return [Buffer.from(start), ...json, Buffer.from(`],"attention":${isNeeded}}`)];
+        });
+      return [Buffer.from('{"items":['), ...items, Buffer.from(`],"attention":${attention}}`)];
     },
 
     async runsPage(taskId: string, limit: number, offset: number) {

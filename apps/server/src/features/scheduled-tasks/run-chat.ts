@@ -1,7 +1,5 @@
-// Where a run works, and what its chat is made with: title, rules, model and system text.
-import { basename } from "node:path";
+// Where a run works, and what its chat is made with: title, model and system text.
 import { diskAdviceOn } from "@ombrelay/foundation/files/disk-full";
-import { isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
@@ -18,7 +16,7 @@ import { readStoredModelLock } from "../../core/state/app-rows.ts";
 import { readRuntimeOpencodeConfig, runtimeProviderMap } from "../../core/state/engine-record.ts";
 import { BRIVANE_PROVIDER_ID } from "../../core/state/model-provider.ts";
 import { logFailure, RUN_LIMIT_MS, type ScheduledTaskNeeds } from "./needs.ts";
-import { type Failure, FOLDER_REMOVED, failed, failureMessage } from "./outcome.ts";
+import { failureMessage } from "./outcome.ts";
 
 /** What ends a run, and what it lacks, which the agent can't know otherwise. */
 const ABOUT_RUNS = [
@@ -30,8 +28,6 @@ const ABOUT_RUNS = [
   "Each run is a new chat, which knows nothing of the earlier ones. When the task compares with what was before, such as a price, keep that in a small file in your working folder, and read it there first.",
   "The member may have written in a file that an earlier run made. Before you make such a file anew, read it, and keep what they added or changed.",
 ].join(" ");
-
-type FoundFolder = { id: string; failure?: undefined } | { id: string | null; failure: Failure };
 
 export type RunChats = ReturnType<typeof createRunChats>;
 
@@ -48,14 +44,8 @@ export function createRunChats({ config, clock, envKeys, ...needs }: ScheduledTa
   }
 
   return {
-    /** Doesn't resolve the workspace, which could create files in a folder that was deleted. */
-    async folderOf({ folder }: ScheduledTask): Promise<FoundFolder> {
-      const workspace = folder ? config.workspaces.find(({ id }) => id === folder) : chatFolder();
-      if (!workspace) return { id: null, failure: FOLDER_REMOVED };
-      const { id, name, path, workspaceType } = workspace;
-      const isThere = workspaceType === "remote" || (await isReachableFolder(path));
-      return isThere ? { id } : { id, failure: failed("folder_missing", name || basename(path)) };
-    },
+    workspaceOf: ({ folder }: ScheduledTask) =>
+      folder ? config.workspaces.find(({ id }) => id === folder) : chatFolder(),
 
     /** Returns the new chat's id. */
     async create(client: EngineClient, task: ScheduledTask): Promise<string> {

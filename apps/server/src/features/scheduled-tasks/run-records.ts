@@ -4,12 +4,11 @@ import type { ScheduledRun } from "@ombrelay/types/scheduled-tasks";
 import { getBrowserPort } from "../../core/desktop-slots/browser-port.ts";
 import { logFailure, type RunSpan, type TaskContext } from "./needs.ts";
 import { announceEnd } from "./notices.ts";
-import { APP_CLOSED, type Failure, type RunOutcome } from "./outcome.ts";
+import { APP_CLOSED, type RunOutcome } from "./outcome.ts";
 import type { RunChats } from "./run-chat.ts";
 import type { RunTokens } from "./run-tokens.ts";
 
-/** What is known of a run before it has a record. */
-export type RunOrder = Pick<ScheduledRun, "taskId" | "workspaceId" | "occurrence" | "trigger">;
+type RunOrder = Pick<ScheduledRun, "taskId" | "workspaceId" | "occurrence" | "trigger">;
 
 export function createRunRecords(context: TaskContext, chats: RunChats, tokens: RunTokens) {
   const { store, clock, stopped, permissions } = context;
@@ -28,13 +27,10 @@ export function createRunRecords(context: TaskContext, chats: RunChats, tokens: 
     }
   }
 
-  const newRun = ({ taskId, workspaceId, occurrence, trigger }: RunOrder): ScheduledRun => ({
+  const newRun = (order: RunOrder): ScheduledRun => ({
+    ...order,
     id: randomUUID(),
-    taskId,
-    workspaceId,
     sessionId: null,
-    occurrence,
-    trigger,
     startedAt: clock(),
     endedAt: null,
     status: "running",
@@ -56,19 +52,7 @@ export function createRunRecords(context: TaskContext, chats: RunChats, tokens: 
 
   return {
     newRun,
-    releaseChat,
-    save,
     saveAgain: () => unsaved.forEach(save),
-
-    /** Records a run that failed before it had a chat. */
-    failedStart(order: RunOrder, failure: Failure, span?: RunSpan): ScheduledRun {
-      const begun = newRun(order);
-      const run = { ...begun, ...failure, endedAt: begun.startedAt };
-      store.insertRun(run);
-      span?.end(failure.failureCode);
-      if (!stopped.aborted) announceEnd(context, run, "failed");
-      return run;
-    },
 
     /** Never throws. */
     async endRun(run: ScheduledRun, outcome: RunOutcome, span?: RunSpan): Promise<void> {

@@ -83,18 +83,23 @@ test("beside another server that runs the tasks, this one leaves them and their 
   assert.equal((await desk.task(id)).runs.length, 2);
 });
 
-test("a time whose start a crash cut off is shown as missed, until it is dismissed", async (t) => {
+test("a run that a crash cut off while it was being started is kept as a failed one", async (t) => {
   const renewMcpToken = t.mock.fn(() => new Promise<never>(() => {}));
   const desk = await openTaskDesk(t, { renewMcpToken });
   const { id } = await desk.create({ schedule: DAILY });
   void desk.lookAt(at("08:00"));
   await until(() => renewMcpToken.mock.callCount() === 1);
-  assert.equal((await desk.task(id)).missed, null);
-
   await desk.relaunch();
   await desk.lookAt(at("08:01"));
   const { missed, runs } = await desk.task(id);
-  assert.deepEqual([missed, runs], [{ at: at("08:00"), reason: "app_closed" }, []]);
+  assert.deepEqual([missed, runs.map(({ failureCode }) => failureCode)], [null, ["app_closed"]]);
+});
+
+test("a missed time is shown until it is dismissed", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create({ schedule: DAILY });
+  await desk.lookAt(at("08:06"));
+  assert.ok((await desk.task(id)).missed);
   await desk.service.use((tasks) => tasks.dismissMissed(id));
   await desk.relaunch();
   assert.equal((await desk.task(id)).missed, null);
@@ -149,27 +154,39 @@ test("after the clock was set back, the next run is the newest, so its failure n
   assert.deepEqual([runs.map((run) => run.id), attention], [[late.id, early.id], true]);
 });
 
-test("nothing is due at a clock that lost its date, and all is as before once it is right", async (t) => {
+test("nothing is due at a clock that lost its date, and the next time runs once it is right", async (t) => {
   const desk = await openTaskDesk(t);
   const { id } = await desk.create({ schedule: { ...DAILY, time: "00:00" } });
-  const before = await desk.task(id);
   await desk.lookAt(Date.UTC(2000, 0));
-  desk.now = at("07:00");
-  assert.deepEqual(await desk.task(id), before);
+  assert.deepEqual((await desk.task(id)).runs, []);
+  await desk.lookAt(at("07:00"));
+  await desk.lookAt(at("00:00") + DAY);
+  assert.equal((await desk.task(id)).runs.length, 1);
 });
 
-test("a run at a clock that lost its date leaves the times of the earlier runs as they are", async (t) => {
+test("a clock that goes back by a moment after an edit makes no time before the edit due", async (t) => {
+  const desk = await openTaskDesk(t);
+  const { id } = await desk.create({ schedule: { ...DAILY, time: "18:00" } });
+  desk.now = at("08:01");
+  await desk.service.use((tasks) => tasks.update(id, { schedule: DAILY }));
+  await desk.lookAt(at("08:01") - 1);
+  assert.deepEqual((await desk.task(id)).runs, []);
+});
+
+test("ended runs keep their times and their order, whatever the clock said", async (t) => {
   const desk = await openTaskDesk(t);
   const { id } = await desk.create();
-  for (const [index, now] of [at("08:00"), at("09:00"), Date.UTC(2000, 0)].entries()) {
-    desk.now = now;
+  const times = [at("08:00"), at("09:00"), at("07:30"), Date.UTC(2000, 0), at("09:30")];
+  for (const [index, now] of times.entries()) {
+    await desk.lookAt(now);
     await desk.runNow(id);
     desk.engine.emit("session.idle", { sessionID: `chat${index + 1}` });
-    await until(async () => (await desk.task(id)).runs.every(({ endedAt }) => endedAt));
+    await desk.ended(id);
   }
+  const { runs } = await desk.task(id);
   assert.deepEqual(
-    (await desk.task(id)).runs.map(({ startedAt }) => startedAt),
-    [at("09:00"), at("08:00"), Date.UTC(2000, 0)],
+    runs.map(({ startedAt }) => startedAt),
+    times.toReversed(),
   );
 });
 
@@ -238,7 +255,7 @@ test("a project on which the engine hangs holds up no other project's tasks", as
   const hanging = new Promise<void>(() => {});
   const readCurrentSettings = async ({ id }: { id: string }) =>
     id === "site" ? hanging : undefined;
-  const desk = await openTaskDesk(t, {}, { listeningWaitMs: 20, readCurrentSettings });
+  const desk = await openTaskDesk(t, {}, { startWaitMs: 20, readCurrentSettings });
   desk.now = at("07:30");
   const other = await desk.create({ schedule: hourly, folder: null });
   const { id } = await desk.create({ schedule: hourly });
@@ -303,7 +320,7 @@ test("a year of runs costs the task list next to nothing, and it still shows eac
     `WITH RECURSIVE hours(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM hours WHERE n < 8760)
      INSERT INTO scheduled_task_runs (id, task_id, workspace_id, session_id, started_at, ended_at, status)
      SELECT 'run' || n, '${id}', 'site', 'old' || n, ${desk.now} - n * 3600000, ${desk.now}, 'completed'
-     FROM hours`,
+     FROM hours ORDER BY n DESC`,
   );
   async function cost() {
     const before = process.threadCpuUsage();

@@ -1,44 +1,32 @@
 // Reads and writes scheduled tasks and their runs in the runtime database.
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
 import { createScheduledTaskTables } from "@ombrelay/foundation/database/scheduled-task-tables";
-import { textOf } from "@ombrelay/foundation/values/texts";
 import type { MissedReason, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
 import { inTransaction, openRuntimeSqliteDatabase } from "../../core/state/runtime-database.ts";
 import { APP_CLOSED_MESSAGE, type RunOutcome } from "./outcome.ts";
-import { taskOf } from "./rows.ts";
-import {
-  createRunCache,
-  HAS_OWN_CHAT,
-  NEWEST_FIRST,
-  type RunCache,
-  readRuns,
-} from "./run-cache.ts";
+import { runOf, taskOf } from "./rows.ts";
+import { createRunCache, type RunCache } from "./run-cache.ts";
 
-/** In `missed_reason`, with no `missed_at`: the latest claimed time was claimed in order to run. */
-const CLAIMED_TO_RUN = "claimed_to_run";
+/** How far ahead a stored time may lie, since clocks are put right by a little now and then. */
+const CLOCK_SLACK_MS = 5 * 60_000;
 
 export type TaskStore = Awaited<ReturnType<typeof openTasksDb>>;
 
-/**
- * With a time, opening also records what an earlier launch left running or starting, since nothing
- * watches it.
- */
+/** With a time, opening also ends the runs that an earlier launch left, since nothing watches them. */
 export async function openTasksDb(path: string, now?: number) {
   const { sqlite, close } = await openRuntimeSqliteDatabase(path);
   try {
     createScheduledTaskTables(sqlite);
     const sql = createStatements(sqlite);
-    const { taskDeleted, runChanged, ...cached } = createRunCache(sql.read);
+    const cache = createRunCache(sql.read);
     const store = {
-      ...taskStatements(sql, taskDeleted),
-      ...runStatements(sql, runChanged),
-      ...cached,
+      ...taskStatements(sql, cache),
+      ...runStatements(sql, cache),
+      runsOf: cache.runsOf,
+      runChatsIn: cache.runChatsIn,
       close,
     };
-    if (now !== undefined) {
-      store.failRunningRuns(now);
-      store.missInterruptedStarts();
-    }
+    if (now !== undefined) store.failRunningRuns(now);
     return store;
   } catch (error) {
     close();
@@ -63,7 +51,7 @@ function createStatements(sqlite: DatabaseSync) {
   };
 }
 
-function taskStatements({ read, write, together }: Statements, onDeleted: RunCache["taskDeleted"]) {
+function taskStatements({ read, write, together }: Statements, cache: RunCache) {
   /** The columns that the member can edit, in the order of both statements below. */
   const edited = (task: ScheduledTask) => [
     task.name,
@@ -103,37 +91,38 @@ function taskStatements({ read, write, together }: Statements, onDeleted: RunCac
       ),
     clearMissed: (id: string) =>
       write("UPDATE scheduled_tasks SET missed_at = NULL, missed_reason = NULL WHERE id = ?", id),
-    /** With a reason the time becomes the task's missed time; without, it is about to run. */
-    claimOccurrence: (id: string, occurrence: number, missed?: MissedReason) =>
+    /** With a reason, the time becomes the task's missed time. */
+    claimOccurrence: (id: string, occurrence: number, missed: MissedReason | null = null) =>
       write(
         `UPDATE scheduled_tasks SET last_claimed_occurrence = ?, missed_at = ?, missed_reason = ?
          WHERE id = ?`,
-        ...[occurrence, missed ? occurrence : null, missed ?? CLAIMED_TO_RUN, id],
+        ...[occurrence, missed && occurrence, missed, id],
       ),
-    /** No earlier time is due any more. */
-    countDueTimesFrom: (id: string, at: number) =>
+    /**
+     * What was stored while the clock was ahead becomes now. Until that date, it would keep the tasks
+     * from running, and the runs from ending.
+     */
+    correctTimesAhead(now: number) {
+      const latest = now + CLOCK_SLACK_MS;
       write(
-        `UPDATE scheduled_tasks SET last_claimed_occurrence = ?1, updated_at = ?1,
-           missed_reason = nullif(missed_reason, ?2)
-         WHERE id = ?3`,
-        ...[at, CLAIMED_TO_RUN, id],
-      ),
-    /** A run has no record until its chat exists. If the app died before that, the time was missed. */
-    missInterruptedStarts: () =>
+        `UPDATE scheduled_tasks SET updated_at = ?1, last_claimed_occurrence = ?1
+         WHERE max(coalesce(updated_at, created_at), coalesce(last_claimed_occurrence, 0)) > ?2`,
+        ...[now, latest],
+      );
+      // With the tasks' ids, the index finds them.
       write(
-        `UPDATE scheduled_tasks SET missed_at = last_claimed_occurrence, missed_reason = 'app_closed'
-         WHERE missed_reason = ? AND NOT EXISTS (
-           SELECT 1 FROM scheduled_task_runs
-           WHERE task_id = scheduled_tasks.id AND occurrence = last_claimed_occurrence)`,
-        CLAIMED_TO_RUN,
-      ),
+        `UPDATE scheduled_task_runs SET started_at = ?1
+         WHERE task_id IN (SELECT id FROM scheduled_tasks) AND started_at > ?2 AND status = 'running'`,
+        ...[now, latest],
+      );
+    },
     /** Deletes its runs too. */
     deleteTask(id: string) {
       together(() => {
         write("DELETE FROM scheduled_task_runs WHERE task_id = ?", id);
         write("DELETE FROM scheduled_tasks WHERE id = ?", id);
       });
-      onDeleted(id);
+      cache.taskDeleted(id);
     },
     getTask: (id: string) => taskOf(read("SELECT * FROM scheduled_tasks WHERE id = ?", id)[0]),
     listTasks: () =>
@@ -143,52 +132,47 @@ function taskStatements({ read, write, together }: Statements, onDeleted: RunCac
   };
 }
 
-function runStatements({ read, write }: Statements, onChange: RunCache["runChanged"]) {
-  const runs = (where: string, ...values: SQLInputValue[]) => readRuns(read, where, ...values);
+function runStatements({ read, write, together }: Statements, cache: RunCache) {
+  const runs = (where: string, ...values: SQLInputValue[]) =>
+    read(`SELECT * FROM scheduled_task_runs WHERE ${where}`, ...values).flatMap(
+      (row) => runOf(row) ?? [],
+    );
   function change(changes: string, ...values: SQLInputValue[]): void {
-    const returning = `RETURNING task_id, started_at, workspace_id, session_id, ${HAS_OWN_CHAT} AS own`;
-    for (const row of read(`UPDATE scheduled_task_runs SET ${changes} ${returning}`, ...values)) {
-      onChange({
-        taskId: String(row["task_id"]),
-        startedAt: Number(row["started_at"]),
-        workspaceId: textOf(row["workspace_id"]) ?? null,
-        sessionId: textOf(row["session_id"]) ?? null,
-        hasOwnChat: row["own"] === 1,
-      });
+    const sql = `UPDATE scheduled_task_runs SET ${changes} RETURNING task_id, rowid AS position`;
+    for (const { task_id: task, position } of read(sql, ...values)) {
+      cache.runChanged(String(task), Number(position));
     }
   }
-  const chatOf = ({ sessionId, model }: ScheduledRun) => [
-    sessionId,
-    model?.providerID ?? null,
-    model?.modelID ?? null,
-  ];
   return {
+    /** A run answers its task's missed time, while Run again only repeats an earlier run. */
     insertRun(run: ScheduledRun) {
-      // Made while the clock was ahead, they would count as newer than this one until that date. If
-      // every task is newer too, it is the present clock that is wrong.
-      const madeAhead = `task_id = ?1 AND started_at > ?2
-        AND (SELECT min(created_at) FROM scheduled_tasks) <= ?2`;
-      for (const later of runs(madeAhead, run.taskId, run.startedAt)) {
-        const earlier = "started_at = ?1, ended_at = min(ended_at, ?1) WHERE id = ?2";
-        change(earlier, run.startedAt, later.id);
-        onChange(later);
-      }
-      write(
-        `INSERT INTO scheduled_task_runs (session_id, model_provider, model_id, id, task_id,
-           workspace_id, occurrence, trigger, started_at, ended_at, status, failure_code, failure)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-        ...chatOf(run),
-        ...[run.id, run.taskId, run.workspaceId, run.occurrence, run.trigger, run.startedAt],
-        ...[run.endedAt, run.status, run.failureCode, run.failure],
-      );
-      onChange(run);
+      // Its due time is claimed with it, so that a crash or a full disk can't lose the time.
+      together(() => {
+        if (run.trigger !== "run_again") {
+          write(
+            `UPDATE scheduled_tasks SET missed_at = NULL, missed_reason = NULL,
+               last_claimed_occurrence = coalesce(?, last_claimed_occurrence)
+             WHERE id = ?`,
+            ...[run.occurrence, run.taskId],
+          );
+        }
+        write(
+          `INSERT INTO scheduled_task_runs
+             (id, task_id, workspace_id, occurrence, trigger, started_at, ended_at, status)
+           VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+          ...[run.id, run.taskId, run.workspaceId, run.occurrence, run.trigger],
+          ...[run.startedAt, run.endedAt, run.status],
+        );
+      });
     },
-    attachChat: (run: ScheduledRun) =>
+    attachChat(run: ScheduledRun) {
+      const { id, sessionId, model } = run;
       change(
         "session_id = ?, model_provider = ?, model_id = ? WHERE id = ?",
-        ...chatOf(run),
-        run.id,
-      ),
+        ...[sessionId, model?.providerID ?? null, model?.modelID ?? null, id],
+      );
+      cache.chatMade(run);
+    },
     /** A run ends once: one that has ended already is left as it is. */
     endRun(id: string, outcome: RunOutcome, at: number) {
       const failure = "failure" in outcome ? [outcome.failureCode, outcome.failure] : [null, null];
@@ -214,11 +198,18 @@ function runStatements({ read, write }: Statements, onChange: RunCache["runChang
     },
     markSeen: (id: string, at: number) =>
       change("seen_at = ? WHERE id = ? AND seen_at IS NULL", at, id),
-    markChatContinued: (chat: string) => change("chat_continued = 1 WHERE session_id = ?", chat),
-    markChatDeleted: (chat: string) => change("chat_deleted = 1 WHERE session_id = ?", chat),
+    markChatContinued(chat: string) {
+      change("chat_continued = 1 WHERE session_id = ?", chat);
+      cache.chatLeft(chat);
+    },
+    markChatDeleted(chat: string) {
+      change("chat_deleted = 1 WHERE session_id = ?", chat);
+      cache.chatLeft(chat);
+    },
     getRun: (id: string) => runs("id = ?", id)[0],
+    /** The newest first, whatever the clock said when they began. */
     pageRuns: (taskId: string, limit: number, offset = 0) =>
-      runs(`task_id = ? ${NEWEST_FIRST} LIMIT ? OFFSET ?`, taskId, limit, offset),
+      runs("task_id = ? ORDER BY rowid DESC LIMIT ? OFFSET ?", taskId, limit, offset),
     countRuns: (taskId: string) =>
       Number(
         read("SELECT count(*) AS total FROM scheduled_task_runs WHERE task_id = ?", taskId)[0]

@@ -43,7 +43,7 @@ const SIGNED_IN = [
 ] as const;
 const CLOCK_AHEAD = [
   ["02-10T09:10", "02-10T12:10", DAY],
-  ["05-20T09:10", "05-20T09:40", 60 * DAY],
+  ["05-20T09:10", "05-20T10:10", 60 * DAY],
   ["09-09T09:10", "09-12T12:10", -2 * HOUR],
   ["10-24T23:10", "10-25T08:10", HOUR],
   ["11-20T09:10", "11-20T10:10", 365 * DAY],
@@ -98,9 +98,6 @@ test("in a year, each time runs once that was due while the app could look, and 
       store.insertRun(run);
       if (isCutOff) cutOff.push(run.id);
       return run;
-    },
-    recordFailedStart(_task, _occurrence, error) {
-      throw error;
     },
   };
 
