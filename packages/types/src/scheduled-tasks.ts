@@ -113,6 +113,8 @@ export type ScheduledRunNotice = {
   status: "completed" | "needs_permission" | "failed";
   workspaceId: string | null;
   sessionId: string | null;
+  /** Whether it needs what no task can be allowed, such as publishing. */
+  needsPerson?: boolean;
   locale?: string;
 };
 

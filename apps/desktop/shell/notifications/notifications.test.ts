@@ -41,10 +41,13 @@ test("a run's notification is in the member's language, and leads to its chat or
   notify({ ...run, status: "completed" });
   notify({ ...run, status: "failed", locale: "sv", sessionId: null });
   notify({ ...run, status: "needs_permission", locale: "de" });
+  notify({ ...run, status: "needs_permission", needsPerson: true });
   assert.deepEqual(seen, [
     "Report misslyckades: Öppna uppgiften för att se vad som gick fel.",
     "app://scheduled-run?task=t+1 in undefined",
     "Report needs you: Open the chat to allow what it asked for.",
+    "app://scheduled-run?task=t+1&workspace=w&session=s in s",
+    "Report needs you: Open the chat to see the result.",
     "app://scheduled-run?task=t+1&workspace=w&session=s in s",
   ]);
 });

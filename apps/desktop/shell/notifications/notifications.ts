@@ -85,7 +85,8 @@ export function createScheduledTaskNotifications(needs: Needs) {
       const texts = textsFor(notice.locale);
       // A run that couldn't begin has no chat, and its notification leads to the task.
       const hasNoChat = status === "failed" && !sessionId;
-      const body = hasNoChat ? texts.failed_without_chat_body : texts[`${status}_body`];
+      const about = notice.needsPerson ? "completed" : status;
+      const body = hasNoChat ? texts.failed_without_chat_body : texts[`${about}_body`];
       const words = { title: `${taskName} ${texts[status]}`, body };
       show(words, scheduledRunDeepLink(scheme, notice), sessionId ?? undefined);
     },

@@ -567,6 +567,19 @@ test("a task is announced when it completes or starts going wrong, and needs att
   assert.equal((await desk.task(id)).attention, false);
 });
 
+for (const [permission, needsPerson] of [
+  ["publish", true],
+  ["bash", false],
+] as const) {
+  test(`a request for ${permission} is announced as one that ${needsPerson ? "can't" : "can"} be allowed`, async (t) => {
+    const desk = await openTaskDesk(t);
+    await desk.runNow((await desk.create()).id);
+    desk.engine.emit("permission.asked", { ...own, ...ask, permission });
+    await until(() => desk.notices.length > 0);
+    assert.equal(desk.notices[0]?.needsPerson, needsPerson);
+  });
+}
+
 test("a failure after a run that the app's closing ended is announced, and so is a request after another was allowed", async (t) => {
   const desk = await openTaskDesk(t);
   const { id } = await desk.create();

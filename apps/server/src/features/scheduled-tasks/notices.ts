@@ -1,24 +1,35 @@
 // Tells the desktop what the member should be notified of. Nothing waits for it or fails with it.
-import type { RunStatus, ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
+import type { ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
 import { readStoredLocale } from "../../core/state/app-rows.ts";
 import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts";
 import { logFailure, type TaskContext } from "./needs.ts";
-import { runRules } from "./run-rules.ts";
+import type { RunOutcome } from "./outcome.ts";
+import { NEEDS_PERSON, runRules } from "./run-rules.ts";
 
 type Needs = Pick<TaskContext, "config" | "hooks" | "store">;
 
 /** Call it once the run's end is stored. */
-export function announceEnd(needs: Needs, run: ScheduledRun, status: RunStatus): void {
+export function announceEnd(needs: Needs, run: ScheduledRun, outcome: RunOutcome): void {
   const { hooks, store } = needs;
+  const { status } = outcome;
   const task = hooks?.notify && store.getTask(run.taskId);
-  if (!task || status === "running" || status === "stopped") return;
+  if (!task || status === "stopped") return;
   // A task is announced when it starts going wrong, not again for every run that ends the same way.
   const previous = store.pageRuns(task.id, 2).find(({ id }) => id !== run.id);
   const isKnown =
     previous?.status === status && wasAnnounced(previous) && !isAllowed(task, previous);
   if (status === "completed" ? !task.notifyOnComplete : isKnown) return;
   const { id: runId, taskId, workspaceId, sessionId } = run;
-  const notice = { runId, taskId, taskName: task.name, status, workspaceId, sessionId };
+  const needsPerson = "needed" in outcome && NEEDS_PERSON.has(outcome.needed.permission);
+  const notice = {
+    runId,
+    taskId,
+    taskName: task.name,
+    status,
+    workspaceId,
+    sessionId,
+    needsPerson,
+  };
   languageOf(needs)
     .then((language) => hooks.notify?.({ ...notice, ...language }))
     .catch((error) => logFailure("notify", error));

@@ -64,7 +64,7 @@ export function createRunRecords(context: TaskContext, chats: RunChats, tokens: 
         const endedAt = clock();
         save(() => {
           store.endRun(run.id, outcome, endedAt);
-          if (!stopped.aborted) announceEnd(context, run, outcome.status);
+          if (!stopped.aborted) announceEnd(context, run, outcome);
         });
       } catch (error) {
         logFailure("record how a run ended", error);
