@@ -50,7 +50,7 @@ test("a run's chat gets a dated title, the prompt and the variables' names, and 
   assert.deepEqual(prompt, { parts: [{ type: "text", text: "Write it" }], model });
   assert.match(
     String(system),
-    /nobody is there to answer.*stopped after 30 minutes.*a new chat.*\n\n.*configured:\n- A\n- b\nOnly names/,
+    /nobody is there to answer.*what the member added.*\n\n.*configured:\n- A\n- b\nOnly names/,
   );
 
   assert.equal(await markOf(desk), true);

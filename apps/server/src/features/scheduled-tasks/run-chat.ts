@@ -15,18 +15,13 @@ import { ApiError } from "../../core/http/errors.ts";
 import { readStoredModelLock } from "../../core/state/app-rows.ts";
 import { readRuntimeOpencodeConfig, runtimeProviderMap } from "../../core/state/engine-record.ts";
 import { BRIVANE_PROVIDER_ID } from "../../core/state/model-provider.ts";
-import { logFailure, RUN_LIMIT_MS, type ScheduledTaskNeeds } from "./needs.ts";
+import { logFailure, type ScheduledTaskNeeds } from "./needs.ts";
 import { failureMessage } from "./outcome.ts";
 
-/** What ends a run, and what it lacks, which the agent can't know otherwise. */
 const ABOUT_RUNS = [
-  "This message comes from a scheduled task, and nobody is there to answer.",
-  "Ask the member nothing, even where a goal says to, since a question ends the task: choose what they most likely meant, and say in your reply what you assumed. What you would only do after their yes, such as an order on a website, leave to them.",
-  "What needs their permission ends it too, until they allow it, so do that only when the task can't be done without it, and after everything else.",
-  "The browser tabs that you open are closed when the run ends, so show the member none. When a site needs them, as for a sign-in, give its address: they do it in a tab of the app's browser, and then run the task again.",
-  `A run is stopped after ${RUN_LIMIT_MS / 60_000} minutes. Do long work, such as converting many files, in steps that each leave something whole, and first look which of them an earlier run has already done.`,
-  "Each run is a new chat, which knows nothing of the earlier ones. When the task compares with what was before, such as a price, keep that in a small file in your working folder, and read it there first.",
-  "The member may have written in a file that an earlier run made. Before you make such a file anew, read it, and keep what they added or changed.",
+  "This message comes from a scheduled task, and nobody is there to answer: a question or a request for permission ends the run, and what needs the member's yes, such as an order, is left to them.",
+  "Before you make a file anew that an earlier run made, read it, and keep what the member added.",
+  "Your last words are what the member reads.",
 ].join(" ");
 
 export type RunChats = ReturnType<typeof createRunChats>;
