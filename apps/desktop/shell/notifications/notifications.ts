@@ -85,6 +85,7 @@ export function createScheduledTaskNotifications(needs: Needs) {
       const texts = textsFor(notice.locale);
       // A run that couldn't begin has no chat, and its notification leads to the task.
       const hasNoChat = status === "failed" && !sessionId;
+      // Nothing can be allowed in the chat of a run that ended over publishing.
       const about = notice.needsPerson ? "completed" : status;
       const body = hasNoChat ? texts.failed_without_chat_body : texts[`${about}_body`];
       const words = { title: `${taskName} ${texts[status]}`, body };

@@ -23,7 +23,10 @@ export type EventWatch = {
   close(): void;
 };
 
-/** Resolves when the engine speaks: a chat made before could end without anybody hearing. */
+/**
+ * Resolves when the engine's events begin, since a chat made before could end without anybody hearing.
+ * Undefined when there is no engine to listen to.
+ */
 export async function watchChats({ connect, stopped }: Needs): Promise<EventWatch | undefined> {
   let client = await connect();
   stopped.throwIfAborted();

@@ -8,7 +8,7 @@ import type { ResolveWorkspace } from "../../core/workspaces/resolve.ts";
 import type { PermissionAnswers } from "../../engine/proxy/permission-answers.ts";
 import type { TaskStore } from "./store.ts";
 
-/** How late a due time may still run, and how long after it the engine is waited for. */
+/** How late a due time may still run, and how long a run waits for the engine. */
 export const GRACE_MS = 5 * 60_000;
 
 /** How long a run may take. */

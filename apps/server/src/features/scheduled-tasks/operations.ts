@@ -92,18 +92,20 @@ export function createOperations(context: TaskContext, { dueTimes, scheduler, wa
     /** All tasks with all of their runs, as `{ items: ListedTask[], attention }` in JSON. */
     async listAsJson(): Promise<Buffer[]> {
       const isInScope = await readScope(hooks);
-      let attention = false;
-      const items = store
+      const listed = store
         .listTasks()
         .filter(isInScope)
-        .flatMap((task, index) => {
+        .map((task) => {
           const { newest, json } = store.runsOf(task.id);
-          const isNeeded = needsAttention(task, newest);
-          attention ||= isNeeded;
-          const start = `${index ? "," : ""}${JSON.stringify(viewOf(task)).slice(0, -1)},"runs":[`;
-          return [Buffer.from(start), ...json, Buffer.from(`],"attention":${isNeeded}}`)];
+          return { task, json, attention: needsAttention(task, newest) };
         });
-      return [Buffer.from('{"items":['), ...items, Buffer.from(`],"attention":${attention}}`)];
+      const items = listed.flatMap(({ task, json, attention }, index) => [
+        Buffer.from(`${index ? "," : ""}${JSON.stringify(viewOf(task)).slice(0, -1)},"runs":[`),
+        ...json,
+        Buffer.from(`],"attention":${attention}}`),
+      ]);
+      const end = `],"attention":${listed.some(({ attention }) => attention)}}`;
+      return [Buffer.from('{"items":['), ...items, Buffer.from(end)];
     },
 
     async runsPage(taskId: string, limit: number, offset: number) {

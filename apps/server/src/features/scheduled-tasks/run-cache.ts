@@ -4,7 +4,7 @@ import type { SQLInputValue } from "node:sqlite";
 import type { ScheduledRun } from "@ombrelay/types/scheduled-tasks";
 import { runOf } from "./rows.ts";
 
-export type Read = (sql: string, ...values: SQLInputValue[]) => Record<string, unknown>[];
+type Read = (sql: string, ...values: SQLInputValue[]) => Record<string, unknown>[];
 
 const NO_RUNS = { upTo: 0, text: Buffer.alloc(0) };
 
