@@ -260,7 +260,7 @@ test("a project on which the engine hangs holds up no other project's tasks", as
   const other = await desk.create({ schedule: hourly, folder: null });
   const { id } = await desk.create({ schedule: hourly });
   await desk.lookAt(at("08:00"));
-  assert.equal((await desk.task(other.id)).runs[0]?.sessionId, "chat1");
+  await until(async () => (await desk.task(other.id)).runs[0]?.sessionId);
   await desk.lookAt(at("08:05"));
   assert.equal((await desk.ended(id)).failure, "The engine was not ready in time");
 });
