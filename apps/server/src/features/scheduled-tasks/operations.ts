@@ -92,13 +92,11 @@ export function createOperations(context: TaskContext, { dueTimes, scheduler, wa
     /** All tasks with all of their runs, as `{ items: ListedTask[], attention }` in JSON. */
     async listAsJson(): Promise<Buffer[]> {
       const isInScope = await readScope(hooks);
-      const listed = store
-        .listTasks()
-        .filter(isInScope)
-        .map((task) => {
-          const { newest, json } = store.runsOf(task.id);
-          return { task, json, attention: needsAttention(task, newest) };
-        });
+      const listed = [];
+      for (const task of store.listTasks().filter(isInScope)) {
+        const { newest, json } = await store.runsOf(task.id);
+        listed.push({ task, json, attention: needsAttention(task, newest) });
+      }
       const items = listed.flatMap(({ task, json, attention }, index) => [
         Buffer.from(`${index ? "," : ""}${JSON.stringify(viewOf(task)).slice(0, -1)},"runs":[`),
         ...json,

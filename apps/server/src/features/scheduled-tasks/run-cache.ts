@@ -1,12 +1,14 @@
 // Keeps what the windows ask for every few seconds: the text of a task's runs, and which chats runs
 // made. After a year a task has thousands of runs, and one that has ended hardly ever changes.
 import type { SQLInputValue } from "node:sqlite";
+import { setImmediate } from "node:timers/promises";
 import type { ScheduledRun } from "@ombrelay/types/scheduled-tasks";
 import { runOf } from "./rows.ts";
 
 type Read = (sql: string, ...values: SQLInputValue[]) => Record<string, unknown>[];
 
 const NO_RUNS = { upTo: 0, text: Buffer.alloc(0) };
+const MOST_AT_ONCE = 500;
 
 export type RunCache = ReturnType<typeof createRunCache>;
 
@@ -29,21 +31,25 @@ export function createRunCache(read: Read) {
 
   return {
     /** The task's newest run, and the items of a JSON list of all its runs in pieces. */
-    runsOf(taskId: string): { newest?: ScheduledRun; json: Buffer[] } {
-      let known = ended.get(taskId) ?? NO_RUNS;
-      const sql = `SELECT rowid AS position, * FROM scheduled_task_runs
-        WHERE task_id = ? AND rowid > ? ORDER BY rowid DESC`;
-      const [newest, ...more] = read(sql, taskId, known.upTo).flatMap((row) => {
-        const run = runOf(row);
-        return run ? { run, position: Number(row["position"]) } : [];
-      });
-      if (!newest) return { json: [] };
-      if (more[0]) {
-        const text = more.map(({ run }) => `,${JSON.stringify(run)}`).join("");
-        known = { upTo: more[0].position, text: Buffer.concat([Buffer.from(text), known.text]) };
-        ended.set(taskId, known);
+    async runsOf(taskId: string): Promise<{ newest?: ScheduledRun; json: Buffer[] }> {
+      for (;;) {
+        const { upTo, text } = ended.get(taskId) ?? NO_RUNS;
+        const sql = `SELECT rowid AS position, * FROM scheduled_task_runs
+          WHERE task_id = ? AND rowid > ? ORDER BY rowid LIMIT ${MOST_AT_ONCE}`;
+        const [newest, ...more] = read(sql, taskId, upTo)
+          .flatMap((row) => {
+            const run = runOf(row);
+            return run ? { run, position: Number(row["position"]) } : [];
+          })
+          .reverse();
+        if (!newest) return { json: [] };
+        if (!more[0])
+          return { newest: newest.run, json: [Buffer.from(JSON.stringify(newest.run)), text] };
+        const added = more.map(({ run }) => `,${JSON.stringify(run)}`).join("");
+        const joined = Buffer.concat([Buffer.from(added), text]);
+        ended.set(taskId, { upTo: more[0].position, text: joined });
+        await setImmediate(); // this thread also draws the windows
       }
-      return { newest: newest.run, json: [Buffer.from(JSON.stringify(newest.run)), known.text] };
     },
 
     /** The workspace's chats that runs made and that the member neither deleted nor continued. */
