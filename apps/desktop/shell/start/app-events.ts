@@ -82,15 +82,14 @@ function followWindowCloses({ launch, windows, browser }: Parts, quit: QuitHold)
     window.prependListener("close", (event) => {
       if (isEnding()) return;
       const isLast = windows.registry.closesAsLast(window);
-      const answer = isLast ? browser.mayQuit() : browser.unsavedText.mayEnd(window);
+      const answer = isLast ? browser.mayQuit() : browser.mayClose(window);
       if (answer === true) return;
       event.preventDefault();
       windows.registry.closeWasRefused(window);
       void answer.then((agreed) => agreed && !window.isDestroyed() && window.close());
     }),
   );
-  // Also those that a page opens, such as a notebook that runs on this computer.
-  app.on("browser-window-created", (_event, window) => browser.unsavedText.watch(window, isEnding));
+  windows.onAppWindow((window) => browser.followProgramWindows(window, isEnding));
   autoUpdater.on("before-quit-for-update", () => {
     isInstalling = true;
     windows.saved.saveForQuit();

@@ -15,7 +15,6 @@ import {
 import { isWebAddress } from "../browser/addresses.ts";
 import { createBrowserAgent } from "../browser/agent/agent.ts";
 import { leaveReloadKeyToPage } from "../browser/menu-keys.ts";
-import { holdsUnsavedText } from "../browser/panel/leaving.ts";
 import { type BrowserPanel, createBrowserPanel } from "../browser/panel/panel.ts";
 import {
   BROWSER_SESSION_PARTITION,
@@ -25,6 +24,7 @@ import {
 import { createBrowserSwitches } from "../browser/switches.ts";
 import { readAppLanguage } from "../runtime/stored-settings.ts";
 import { installBrowserPanelPermissionHandlers } from "../windows/permissions.ts";
+import { createProgramWindows } from "../windows/program-windows.ts";
 import { nameOfAppWindow } from "../windows/registry.ts";
 import { createUnsavedText } from "../windows/unsaved-text.ts";
 import type { WiredAccount } from "./account.ts";
@@ -52,6 +52,13 @@ export function wireBrowser(launch: Launch, needs: Needs) {
   const { bridgeScript, system, windows, account, openArtifactLink } = needs;
   const { registry } = windows;
   const switches = createBrowserSwitches({ getDesktopConfig: account.vantor.getDesktopConfig });
+  const unsavedText = createUnsavedText({
+    getWindow: registry.mainWindow,
+    showMessageBox: (window, options) =>
+      window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options),
+    language: () => readAppLanguage(launch.roots),
+  });
+  const programWindows = createProgramWindows(unsavedText);
   const panel = createBrowserPanel({
     platform: launch.platform,
     getWindow: registry.mainWindow,
@@ -71,16 +78,8 @@ export function wireBrowser(launch: Launch, needs: Needs) {
     openArtifactLink,
     savedTabsFile: launch.roots.desktop.browserTabsFile,
     organisationSwitchedOff: switches.organisationSwitchedOff,
-    showMessageBox: (window, options) =>
-      window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options),
-    language: () => readAppLanguage(launch.roots),
+    unsavedText,
     clearPartition: () => app.whenReady().then(() => clearPartition(partition())),
-  });
-
-  const unsavedText = createUnsavedText({
-    ownWindows: windows.viewHostWindows,
-    holdsUnsavedText,
-    mayLeave: panel.mayLeavePage,
   });
 
   followWindows(panel, windows, launch);
@@ -96,12 +95,11 @@ export function wireBrowser(launch: Launch, needs: Needs) {
   return {
     panel,
     switches,
-    unsavedText,
-    /**
-     * For a quit, and for the last app window's close. Asks the member about unsaved text in the tabs and in
-     * the windows of other programs' pages.
-     */
-    mayQuit: () => panel.mayEnd(unsavedText.mayEnd),
+    followProgramWindows: programWindows.follow,
+    /** Asks the member where a quit or the last app window's close would lose a text that they have typed. */
+    mayQuit: () => unsavedText.mayEnd([...panel.allTabs(), ...programWindows.listedFor()]),
+    /** The same for the close of one of several app windows. */
+    mayClose: (window: BrowserWindow) => unsavedText.mayEnd(programWindows.listedFor(window)),
     agent: createBrowserAgent({
       panel,
       mainWindowContents: () => registry.liveAppWindows().map((window) => window.webContents),

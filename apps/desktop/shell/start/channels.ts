@@ -19,10 +19,7 @@ export function registerChannels(parts: Parts) {
 
   const forAppWindows = {
     ...createCommandChannel(commandTableOf(parts)),
-    ...createShellChannels({
-      openExternalUrl: system.openExternalUrl,
-      relaunch: async () => void ((await parts.browser.mayQuit()) && launch.relaunch()),
-    }),
+    ...createShellChannels({ openExternalUrl: system.openExternalUrl, relaunch: launch.relaunch }),
     ...parts.account.channels,
     ...parts.browser.panel.channels,
     ...system.terminals.channels,

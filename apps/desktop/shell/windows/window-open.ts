@@ -50,7 +50,8 @@ export function createWindowOpenRule(needs: Needs) {
   };
 }
 
-const isPopoutRequest = ({ url, frameName }: { url: string; frameName: string }) =>
+/** Whether the page opens a pane of its own, which it draws itself. */
+export const isPopoutRequest = ({ url, frameName }: { url: string; frameName: string }) =>
   url === "about:blank" && /^brivane-popout-[A-Za-z0-9-]{1,64}$/.test(frameName);
 
 function isOwnPageUrl(url: string, pageUrl: string): boolean {

@@ -13,11 +13,10 @@ import { wholeBox } from "../../windows/native-views.ts";
 import { addressBarUrl } from "../addresses.ts";
 import type { Menus } from "../menus/menus.ts";
 import type { SiteQuestions } from "../site-questions.ts";
-import type { Leaving } from "./leaving.ts";
 import { browserStatePayload } from "./listing.ts";
 import type { Selection } from "./selection.ts";
 import type { TabStore } from "./store.ts";
-import { type BrowserTab, livePageOf, noteUse, shownUrlOf, startLoad } from "./tab.ts";
+import { type BrowserTab, livePageOf, noteUse, shownUrlOf, startLoad, takeStep } from "./tab.ts";
 import type { Tabs } from "./tabs.ts";
 import type { TabViews } from "./views.ts";
 
@@ -32,7 +31,6 @@ type Needs = ChannelNeeds & {
   views: TabViews;
   selection: Selection;
   tabs: Tabs;
-  leaving: Leaving;
   menus: Menus;
   siteQuestions: SiteQuestions;
   text: PanelText;
@@ -60,7 +58,7 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
       views.place();
     }
     noteUse(tab);
-    needs.leaving.takeStep(tab, () => step(tab));
+    takeStep(tab, () => step(tab));
   }
 
   /** Without a chat's id, it is a tab of the chat that the asking window shows. */
@@ -138,8 +136,8 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
       const url = nonBlank(address) ?? BROWSER_NEW_TAB_URL;
       return { tabId: createMembersTab(event, url, nonBlank(chatId)).tabId };
     },
-    "ombrelay:browser:closeTab": (_event, tabId) => needs.leaving.closeTab(tabOrActive(tabId)),
-    "ombrelay:browser:closeAllTabs": (_event, id) => needs.leaving.closeAllTabs(rawText(id)),
+    "ombrelay:browser:closeTab": (_event, tabId) => selection.closeForMember(tabOrActive(tabId)),
+    "ombrelay:browser:closeAllTabs": (_event, id) => selection.closeAllForMember(rawText(id)),
     "ombrelay:browser:closeChatTabs": (_event, id) => selection.closeChatTabs(rawText(id)),
     "ombrelay:browser:selectTab"(_event, tabId) {
       // The window may still list a tab that closed a moment ago.
@@ -164,8 +162,8 @@ export function createBrowserChannels(needs: Needs): Handlers<BrowserChannels> {
       const about = {
         tabId: tab.tabId,
         url: url === BROWSER_DEFAULT_URL ? "" : url,
-        close: () => needs.leaving.closeTab(tab),
-        closeAll: () => needs.leaving.closeAllTabs(rawText(chatId)),
+        close: () => selection.closeForMember(tab),
+        closeAll: () => selection.closeAllForMember(rawText(chatId)),
       };
       menus.showBrowserTabContextMenu(about, point, pointer === true);
     },

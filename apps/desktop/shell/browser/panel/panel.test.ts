@@ -21,7 +21,11 @@ test("closing the active tab brings the next one of the chat on screen forward, 
   ask("screen", { chatId: "mine", panel: "browser" });
   const [a, b, c, d] = ["mine", "mine", "other", "mine"].map((chat) => membersTab(chat));
   ask("selectTab", b);
-  const fronts = [b, d, a].map((id) => ask("closeTab", id) && ask("state").activeTabId);
+  const fronts = [];
+  for (const id of [b, d, a]) {
+    await ask("closeTab", id);
+    fronts.push(ask("state").activeTabId);
+  }
   assert.deepEqual(fronts, [d, a, null]);
   assert.equal(pushed(windows[0], CLOSED).length, 1);
   assert.deepEqual(await ask("closeAllTabs", "mine"), []);
@@ -289,69 +293,48 @@ test("each click lets one mail or app link out; Escape lets none, and no click l
   assert.deepEqual(panel.takeNotices({ id: "chat", agent: "chat" }), []);
 });
 
-test("a tab in which the member has typed closes when its page agrees, or else the member", async (t) => {
+test("tabs in which the member has typed end when no page minds, or else the member agrees to it at once", async (t) => {
   const answers = [1, 0];
-  const showMessageBox = async () => ({ response: answers.shift()! });
-  const { ask, membersTab, views } = await fakePanel(t, { showMessageBox });
-  const [tabId, next] = [membersTab(), membersTab()];
-  const { webContents: page } = views[0]!;
-  const end = page.close;
-  t.mock.method(page, "close", (options?: { waitForBeforeUnload: boolean }) => {
-    if (!options?.waitForBeforeUnload || raise(page, "will-prevent-unload")) end();
-  });
-  ask("selectTab", tabId);
-  page.emit("before-input-event", {}, { type: "keyDown", key: "a" });
-  for (const listed of [[tabId, next], [next]]) {
-    assert.equal(ask("closeTab", tabId), null);
-    await nextTurn();
-    assert.deepEqual(
-      ask("listTabs").map(({ id }) => id),
-      listed,
-    );
-  }
-  assert.equal(ask("state").activeTabId, next);
-});
-
-test("the tabs end together only when the member gives up the unsaved text in each", async (t) => {
-  const answers = [0, 1, 0, 0, 0, 0];
-  const showMessageBox = t.mock.fn(async () => ({ response: answers.shift()! }));
-  const { panel, ask, membersTab, views } = await fakePanel(t, { showMessageBox });
+  const answer = t.mock.fn(() => nextTurn(answers.shift()!));
+  const { ask, membersTab, views, unsavedText, panel } = await fakePanel(t, { answer });
+  const mayQuit = () => unsavedText.mayEnd(panel.allTabs());
   // The first page holds no text that it minds, the second has some in a frame, and the last one doesn't say.
-  for (const said of [[false, undefined], [false, true], [undefined]]) {
-    membersTab();
-    const framesInSubtree = said.map((answer) => ({ executeJavaScript: async () => answer }));
+  const tabIds = [[false, undefined], [false, true], [undefined]].map((said) => {
+    const tabId = membersTab();
+    const framesInSubtree = said.map((one) => ({ executeJavaScript: async () => one }));
     Object.assign(views.at(-1)!.webContents, { mainFrame: { framesInSubtree } });
-  }
-  assert.equal(panel.mayEnd(), true, "nothing was typed");
+    return tabId;
+  });
+  assert.equal(mayQuit(), true, "nothing was typed");
   for (const { webContents } of views) {
     webContents.emit("before-input-event", {}, { type: "keyDown", key: "a" });
   }
-  assert.deepEqual(await Promise.all([ask("closeAllTabs"), panel.mayEnd()]), [[], false]);
-  assert.equal(showMessageBox.mock.callCount(), 2);
-  assert.equal(await panel.mayEnd(async () => false), false, "the member stays for something else");
-  assert.equal(await panel.mayEnd(), true);
-  assert.equal(showMessageBox.mock.callCount(), 6);
-  assert.equal(panel.mayEnd(), true, "the member has agreed");
+  assert.equal(await ask("closeTab", tabIds[0]), tabIds[0]);
+  assert.equal(answer.mock.callCount(), 0);
+  assert.deepEqual(await Promise.all([ask("closeAllTabs"), mayQuit()]), [[], false]);
+  assert.equal(answer.mock.callCount(), 1);
+  assert.equal(await mayQuit(), true);
+  assert.equal(mayQuit(), true, "the member has agreed");
+  assert.equal(answer.mock.callCount(), 2);
 });
 
-test("a tab closes also when its page hangs and never says whether it may", async (t) => {
+test("a tab whose page hangs closes when the member agrees", async (t) => {
   const { ask, membersTab, views } = await fakePanel(t);
   const tabId = membersTab();
   const { webContents: page } = views[0]!;
-  const end = page.close;
-  t.mock.method(page, "close", (options?: { waitForBeforeUnload: boolean }) => options ?? end());
+  const hangs = { executeJavaScript: () => new Promise(() => {}) };
+  Object.assign(page, { mainFrame: { framesInSubtree: [hangs] } });
   page.emit("before-input-event", {}, { type: "keyDown", key: "a" });
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  ask("closeTab", tabId);
-  assert.equal(ask("listTabs").length, 1);
-  t.mock.timers.tick(3000);
-  assert.equal(ask("listTabs").length, 0);
+  const closed = ask("closeTab", tabId);
+  t.mock.timers.tick(1000);
+  assert.equal(await closed, tabId);
 });
 
 test("a page with unsaved text is left when the member agrees, whichever way they meant to leave", async (t) => {
-  const answers = [1, 0, 1, 0, 0];
-  const showMessageBox = t.mock.fn(async () => ({ response: answers.shift()! }));
-  const { ask, membersTab, agentsTab, views } = await fakePanel(t, { showMessageBox });
+  const answers = [1, 0, 0];
+  const answer = t.mock.fn(async () => answers.shift()!);
+  const { ask, membersTab, agentsTab, views } = await fakePanel(t, { answer });
   const tabId = membersTab();
   const { webContents: page } = views[0]!;
   const load = t.mock.method(page, "loadURL").mock;
@@ -367,25 +350,24 @@ test("a page with unsaved text is left when the member agrees, whichever way the
     if (step === "leave") break;
     // The page goes on to leave by itself.
     assert.equal(isLeft(), false);
-    assert.equal(showMessageBox.mock.callCount(), 1);
+    assert.equal(answer.mock.callCount(), 1);
   }
   assert.equal(isLeft(), true);
   page.emit("did-navigate", {}, "https://milk.example/");
 
-  // A click ends the step before it, so it isn't repeated in place of what the click meant.
+  // A click ends the step before it. The member clicks again, unless they go on typing.
   ask("reload", tabId);
-  for (const link of ["", "https://honey.example/"]) {
-    page.emit("before-mouse-event", {}, { type: "mouseDown" });
-    page.emit("update-target-url", {}, link);
-    assert.equal(isLeft(), false);
-    await nextTurn();
-  }
+  page.emit("before-mouse-event", {}, { type: "mouseDown" });
+  assert.equal(isLeft(), false);
+  await nextTurn();
   assert.equal(reload.callCount(), 1);
-  assert.equal(load.calls.at(-1)!.arguments[0], "https://honey.example/");
+  page.emit("before-mouse-event", {}, { type: "mouseDown" });
+  assert.equal(isLeft(), true);
+  page.emit("before-input-event", {}, { type: "keyDown", key: "a" });
+  assert.equal(isLeft(), false);
 
   const { contents } = await agentsTab("chat");
   assert.equal(raise(contents, "will-prevent-unload"), true);
-  assert.equal(showMessageBox.mock.callCount(), 4);
 });
 
 test("after a pop-up has closed itself, or was a file, the member is back on the page that opened it", async (t) => {

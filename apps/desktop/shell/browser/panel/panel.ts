@@ -2,17 +2,17 @@
 import { ENGLISH_PANEL_TEXT } from "@ombrelay/types/desktop/browser";
 import type { WebContents, WebContentsView } from "electron";
 import type { Push } from "../../bridge/push.ts";
+import type { UnsavedText } from "../../windows/unsaved-text.ts";
 import { onCloseKey, onReloadKey } from "../menu-keys.ts";
 import { createMenus, type MenuNeeds } from "../menus/menus.ts";
 import { createMenuOverlay, type OverlayNeeds } from "../menus/overlay.ts";
 import { installPageZoom } from "../page-zoom.ts";
 import { onPaneKey } from "../pane-key.ts";
-import { isTextKey, onClickOrKey } from "../popup-gate.ts";
+import { onClickOrKey } from "../popup-gate.ts";
 import { createSiteQuestions } from "../site-questions.ts";
 import { type ChannelNeeds, createBrowserChannels } from "./channels.ts";
 import { createDownloads } from "./downloads/downloads.ts";
 import { createAgentAccess } from "./for-agent.ts";
-import { createLeaving, type LeavingNeeds, type MayEnd } from "./leaving.ts";
 import { browserStatePayload } from "./listing.ts";
 import { createLoads } from "./loads.ts";
 import { createNotices } from "./notices.ts";
@@ -22,7 +22,7 @@ import { createLinkRules, type LinkNeeds } from "./page-links.ts";
 import { createSavedTabs } from "./saved-tabs.ts";
 import { createSelection } from "./selection.ts";
 import { createTabStore } from "./store.ts";
-import { type BrowserTab, isAgentsTab, livePageOf, noteClickOrKey } from "./tab.ts";
+import { type BrowserTab, isAgentsTab, livePageOf, noteClickOrKey, takeStep } from "./tab.ts";
 import { createTabLife } from "./tab-life.ts";
 import { createTabs, type Tabs, type ViewNeeds } from "./tabs.ts";
 import { createTabViews, type WindowNeeds } from "./views.ts";
@@ -30,7 +30,6 @@ import { createTabViews, type WindowNeeds } from "./views.ts";
 // biome-ignore format: one subject a line
 export type PanelNeeds =
   & ChannelNeeds
-  & LeavingNeeds
   & LinkNeeds
   & MenuNeeds
   & OverlayNeeds
@@ -38,6 +37,7 @@ export type PanelNeeds =
   & WindowNeeds
   & {
     savedTabsFile: string;
+    unsavedText: UnsavedText;
     /** Sends to every app window. */
     broadcast(...push: Push): void;
     clearPartition(): Promise<void>;
@@ -65,8 +65,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
   const selection = createSelection({ ...shared, views });
   const tabs: Tabs = createTabs({ ...shared, views, selection, followPage });
   const life = createTabLife({ ...shared, ...selection });
-  const leaving = createLeaving({ ...needs, store, views, selection });
-  const parts = { ...shared, views, selection, tabs, life, leaving };
+  const parts = { ...shared, views, selection, tabs, life };
   const installLinkRules = createLinkRules(parts);
   const downloads = createDownloads({ ...parts, asksMember: siteQuestions.asks });
 
@@ -85,20 +84,20 @@ export function createBrowserPanel(needs: PanelNeeds) {
     siteQuestions.watch(page, tab);
     menus.attachEditMenu(page, { surface: "page", host: () => views.windowOf(tab), view });
     takeOverDialogs(tab, page);
-    leaving.watch(tab, page);
-    onClickOrKey(page, (input) => {
-      noteClickOrKey(tab);
-      if (tab.holder === "member" && isTextKey(input)) tab.holdsMembersText = true;
+    needs.unsavedText.watch(tab, page, {
+      window: () => views.windowOf(tab),
+      isMembers: () => tab.holder === "member",
     });
+    onClickOrKey(page, () => noteClickOrKey(tab));
     installPageZoom(page, isMac);
     onCloseKey(page, isMac, {
       press() {
         views.passKeyboardOn(tab);
-        leaving.closeTab(tab);
+        void selection.closeForMember(tab);
       },
     });
     const reload = () => tabs.reloadBrowserTab(tab);
-    onReloadKey(page, isMac, { press: () => leaving.takeStep(tab, reload) });
+    onReloadKey(page, isMac, { press: () => takeStep(tab, reload) });
     onPaneKey(page, () => views.windowOf(tab)?.webContents);
     installLinkRules(tab, page);
     followPageHealth(tab, view, sendBrowserState);
@@ -147,7 +146,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
       const showsTab = () => store.screen(windowName).panel === "browser" && store.all().length > 0;
       onCloseKey(page, isMac, {
         isForPage: showsTab,
-        press: () => leaving.closeTab(views.tabInFrontOf(windowName)),
+        press: () => selection.closeForMember(views.tabInFrontOf(windowName)),
       });
       onPaneKey(page, () => {
         const tab = showsTab() ? views.tabInFrontOf(windowName) : undefined;
@@ -160,10 +159,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     },
     handleDownloads: downloads.handleDownloads,
     restoreTabs,
-    /** For `mayQuit` of `start/browser.ts`. */
-    mayEnd: (mayGoOn?: MayEnd) => leaving.mayEndAll(undefined, mayGoOn),
-    /** Also for a page that is in no tab. */
-    mayLeavePage: leaving.mayLeavePage,
+    allTabs: store.all,
     destroy,
     endSession,
     channels: createBrowserChannels({ ...parts, menus, destroy }),

@@ -1,6 +1,7 @@
 // Which tab is in front, when a tab may come forward by itself, and closing tabs.
 import { pushTo } from "../../bridge/push.ts";
 import { closePage } from "../../windows/native-views.ts";
+import type { UnsavedText } from "../../windows/unsaved-text.ts";
 import type { MenuOverlay } from "../menus/overlay.ts";
 import type { Notices } from "./notices.ts";
 import type { TabStore } from "./store.ts";
@@ -12,13 +13,14 @@ type Needs = Pick<WindowNeeds, "getWindow" | "windowNamed"> & {
   views: TabViews;
   notices: Notices;
   overlay: Pick<MenuOverlay, "hide">;
+  unsavedText: Pick<UnsavedText, "mayEnd">;
   sendBrowserState(): void;
 };
 
 export type Selection = ReturnType<typeof createSelection>;
 
 export function createSelection(needs: Needs) {
-  const { store, views, getWindow, sendBrowserState } = needs;
+  const { store, views, getWindow, unsavedText, sendBrowserState } = needs;
   /** The window that shows the chat, or else the one used last. */
   const windowFor = (chatId: string | null) => needs.windowNamed(store.windowShowing(chatId));
   const tellPanelClosed = () => pushTo(getWindow(), "ombrelay:browser:panel-closed");
@@ -56,6 +58,19 @@ export function createSelection(needs: Needs) {
     }
     sendBrowserState();
     return tab.tabId;
+  }
+
+  /** Closes what the chat's panel lists or, without a chat, every tab. */
+  function closeAllBrowserTabs(chatId?: string): string[] {
+    const closing = store.listedFor(chatId);
+    if (closing.length === 0) return [];
+    const hadActive = store.active() !== undefined;
+    closing.forEach(discard);
+    views.hideAll();
+    if (hadActive && !store.active()) activateFirstListed();
+    tellPanelClosed();
+    sendBrowserState();
+    return closing.map(({ tabId }) => tabId);
   }
 
   function showInPanel(tab: BrowserTab) {
@@ -97,7 +112,16 @@ export function createSelection(needs: Needs) {
   return {
     selectBrowserTab,
     closeBrowserTab,
+    closeAllBrowserTabs,
     discard,
+
+    /** For the member, who may want to keep a text that they have typed in the tab. */
+    async closeForMember(tab: BrowserTab | undefined): Promise<string | null> {
+      return (await unsavedText.mayEnd(tab ? [tab] : [])) ? closeBrowserTab(tab) : null;
+    },
+    async closeAllForMember(chatId: string): Promise<string[]> {
+      return (await unsavedText.mayEnd(store.listedFor(chatId))) ? closeAllBrowserTabs(chatId) : [];
+    },
     bringForward,
 
     /** Only for the chat in view, and never over a file or an artifact that the member looks at. */
@@ -125,18 +149,6 @@ export function createSelection(needs: Needs) {
       if (tab.isArriving && tab.holder !== "agent") closeBrowserTab(tab);
     },
 
-    /** Closes what the chat's panel lists or, without a chat, every tab. */
-    closeAllBrowserTabs(chatId?: string): string[] {
-      const closing = store.listedFor(chatId);
-      if (closing.length === 0) return [];
-      const hadActive = store.active() !== undefined;
-      closing.forEach(discard);
-      views.hideAll();
-      if (hadActive && !store.active()) activateFirstListed();
-      tellPanelClosed();
-      sendBrowserState();
-      return closing.map(({ tabId }) => tabId);
-    },
     closeChatTabs(chatId: string): string[] {
       needs.notices.drop(chatId);
       return store.all().flatMap((tab) => (tab.chatId === chatId && closeBrowserTab(tab)) || []);

@@ -1,6 +1,7 @@
 // The panel's record of one tab.
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { Rectangle, WebContents, WebContentsView } from "electron";
+import type { PageHolder } from "../../windows/unsaved-text.ts";
 import { withoutSignIn } from "../addresses.ts";
 import type { PopupGate } from "../popup-gate.ts";
 import type { TabFailure } from "../tab-failure.ts";
@@ -19,7 +20,7 @@ export type PageDialog = {
   askMember(): void;
 };
 
-export type BrowserTab = {
+export type BrowserTab = PageHolder & {
   readonly tabId: string;
   /** The chat whose panel lists the tab; null for a member's tab that every panel lists. */
   readonly chatId: string | null;
@@ -30,8 +31,6 @@ export type BrowserTab = {
 
   /** Missing for a restored tab until it is first shown. */
   view?: WebContentsView;
-  /** The view's page, kept here because the view forgets it once it is destroyed. */
-  contents?: WebContents;
   /**
    * Who has the tab now, and so hears what its page asks. Nobody has a tab that the agent left before
    * the member ever saw it.
@@ -43,8 +42,6 @@ export type BrowserTab = {
   usedBy?: string;
   /** Whether the last to use it was the owner's agent itself, which may want to go on in its page. */
   isMainAgents?: boolean;
-  /** The member has typed in its present page, and would lose that with the page. */
-  holdsMembersText?: boolean;
   /** The scratch folder of an agent's chat, which changes when the chat moves to another project. */
   downloadsTo?: string;
 
@@ -109,6 +106,12 @@ export function noteUse(tab: BrowserTab) {
 /** When the member or the agent last used the tab. */
 export const lastUseOf = ({ askedAt, agentAskedAt = askedAt }: BrowserTab) =>
   Math.max(askedAt, agentAskedAt);
+
+/** For what may leave the tab's page: taken once more if the page asks first and the member agrees. */
+export function takeStep(tab: BrowserTab, step: () => unknown) {
+  tab.step = step;
+  step();
+}
 
 /** Notes a click or a key in the tab, which also allows one pop-up. */
 export function noteClickOrKey(tab: BrowserTab) {

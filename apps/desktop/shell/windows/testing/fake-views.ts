@@ -14,6 +14,7 @@ export function fakeView() {
     getZoomFactor: () => 1,
     getZoomLevel: () => 0,
     isLoading: () => false,
+    isCrashed: () => false,
     isWaitingForResponse: () => false,
     navigationHistory: { canGoBack: () => false, canGoForward: () => false },
   });

@@ -7,13 +7,17 @@ import type { BrowserChannels } from "@ombrelay/types/desktop/browser";
 import type { BrowserWindow, IpcMain, Session, WebContentsView } from "electron";
 import type { RequestEvent } from "../../../bridge/handlers.ts";
 import { type FakeView, fakeHost, fakeView } from "../../../windows/testing/fake-views.ts";
+import { createUnsavedText } from "../../../windows/unsaved-text.ts";
 import { createBrowserPanel, type PanelNeeds } from "../panel.ts";
 
 type NameOf<Channel> = Channel extends `ombrelay:browser:${infer Name}` ? Name : never;
 type Request = NameOf<keyof BrowserChannels>;
 
 /** Two app windows, "app:1", which was used last, and "app:2", which is zoomed to 125 %. */
-export async function fakePanel(t: TestContext, more: Partial<PanelNeeds> = {}) {
+export async function fakePanel(
+  t: TestContext,
+  { answer = async () => 0, ...more }: Partial<PanelNeeds> & { answer?(): Promise<number> } = {},
+) {
   const folder = await temporaryFolder(t);
   const windows = [fakeHost(), fakeHost(1.25)] as const;
   const parking = fakeHost();
@@ -22,6 +26,11 @@ export async function fakePanel(t: TestContext, more: Partial<PanelNeeds> = {}) 
   const [partition, ipcMain] = [new EventEmitter(), new EventEmitter()];
   const savedTabsFile = join(folder, "browser-tabs.json");
 
+  const unsavedText = createUnsavedText({
+    getWindow: () => windows[0],
+    showMessageBox: async () => ({ response: await answer() }),
+    language: () => "en",
+  });
   const panel = createBrowserPanel({
     platform: "linux",
     getWindow: () => windows[0],
@@ -47,8 +56,7 @@ export async function fakePanel(t: TestContext, more: Partial<PanelNeeds> = {}) 
     onDeepLink: (links) => opened.push(...links),
     openArtifactLink: (url) => url.includes("/a/"),
     organisationSwitchedOff: () => false,
-    showMessageBox: async () => ({ response: 0 }),
-    language: () => "en",
+    unsavedText,
     clearPartition: async () => {},
     savedTabsFile,
     ...more,
@@ -69,6 +77,7 @@ export async function fakePanel(t: TestContext, more: Partial<PanelNeeds> = {}) 
 
   return {
     ...{ panel, folder, savedTabsFile, windows, parking, views, opened, partition, ipcMain },
+    unsavedText,
     ask,
     askFrom,
     membersTab: (chatId?: string, url = "https://tea.example/") =>
