@@ -48,7 +48,22 @@ export type UpdaterNeeds = {
   relaunch(): void;
 };
 
-type Downloaded = { version: string; file: string };
+/** Whole and checked. */
+type Downloaded = { client: UpdateClient; version: string; file: string };
+
+/** Replaced whole at each change, so that a step which has waited can tell whether it was overtaken. */
+type State = {
+  /** What the last check found, and the pinned version that it was for. */
+  found: { update: FeedUpdate; pin: string | null } | null;
+  /** Marks the latest download. */
+  attempt: object | null;
+  /** Installs at the quit or at the next launch, unless `takeBack` prevents it. */
+  downloaded: Downloaded | null;
+  /** Whether the member may also restart to install it. After an error it is downloaded again first. */
+  mayRestart: boolean;
+};
+
+const NOTHING: State = { found: null, attempt: null, downloaded: null, mayRestart: false };
 
 export function createUpdater(needs: UpdaterNeeds) {
   const { platform, env, identity, feeds, installAgent } = needs;
@@ -60,18 +75,9 @@ export function createUpdater(needs: UpdaterNeeds) {
     platform === "linux" ? linuxUpdateBlocker(env.APPIMAGE, identity.linuxPackageInstall) : null;
 
   let loading: Promise<UpdateClient | null> | undefined;
-  let loaded: UpdateClient | null = null;
-  /** What the last check found, and the pinned version that it was for. */
-  let offered: FeedUpdate | null = null;
-  let pin: string | null = null;
-  /** What is downloaded and may be installed. */
-  let ready: Downloaded | null = null;
-  /** What is installed at the quit or at the next launch, unless `letGoOfWaiting` takes it back. */
-  let waiting: Downloaded | null = null;
+  /** Shared by the windows that ask for it. */
   let downloading: Promise<UpdateActionAnswer> | undefined;
-  let remembering: Promise<void> | undefined;
-  /** Counts channel changes, downloads and installs: a step that waited can tell it was overtaken. */
-  let generation = 0;
+  let state = NOTHING;
 
   async function ensureAutoUpdater() {
     if (!needs.isPackaged || !feeds.hasFeed) return null;
@@ -89,17 +95,8 @@ export function createUpdater(needs: UpdaterNeeds) {
     client.disableDifferentialDownload = true;
     await installAgent?.enableInPlaceBundleWrites();
     client.on("error", (error) => {
-      ready = null;
+      state = { ...state, mayRestart: false };
       console.warn("[updater] error", error);
-    });
-    client.on("update-downloaded", (update) => {
-      if (!isWindows) return;
-      remembering = needs.nextLaunch
-        .rememberUpdateForNextLaunch(update, pin !== null)
-        .catch((error) => {
-          const warning = "[updater] could not remember the update for the next launch";
-          console.warn(warning, messageOf(error));
-        });
     });
     client.on("download-progress", (progress) => {
       const { bytesPerSecond = 0, percent = 0, transferred = 0, total = 0, delta = 0 } = progress;
@@ -110,60 +107,56 @@ export function createUpdater(needs: UpdaterNeeds) {
       env.APPIMAGE = path;
     });
     await feeds.applyUpdaterFeed(client);
-    loaded = client;
     return client;
   }
 
-  function forgetUpdate() {
-    offered = null;
-    pin = null;
-    ready = null;
-  }
-
-  async function letGoOfWaiting() {
-    const hadWaiting = waiting !== null;
-    waiting = null;
-    ready = null;
-    if (loaded) loaded.autoInstallOnAppQuit = false;
-    if (!hadWaiting) return;
+  /** What was downloaded must not install unasked any more. */
+  async function takeBack(): Promise<UpdateClient | null> {
+    const { downloaded } = state;
+    state = { ...state, downloaded: null };
+    const client = (await loading) ?? null;
+    if (client) client.autoInstallOnAppQuit = false;
+    if (!downloaded) return client;
     // The system's install agent already has the update, and would install it whatever the client says.
     await installAgent?.cleanStaleUpdaterState();
     // An earlier run's record stays: it may say that its installer has failed.
     if (isWindows) await needs.nextLaunch.forgetUpdate();
+    return client;
+  }
+
+  function forgetFound() {
+    state = { ...state, found: null, mayRestart: false };
   }
 
   /** Asks the feed, and keeps its update if this app should have it. Throws for a refused one. */
-  async function lookForUpdate(client: UpdateClient, state: ChannelState, target: string | null) {
+  async function lookForUpdate(client: UpdateClient, feed: ChannelState, pin: string | null) {
     const update = await askFeed(client, () => downloading);
-    if (target && compareVersions(update?.version, target) !== 0) {
-      throw new Error(`Target update manifest did not resolve to v${target}.`);
+    if (pin && compareVersions(update?.version, pin) !== 0) {
+      throw new Error(`Target update manifest did not resolve to v${pin}.`);
     }
     const problem = updateFilesProblem(update, identity);
     if (problem) throw new Error(problem);
     // A release that the feed has taken back must not be installed unasked.
-    if (waiting && update?.version && isVersionNewer(waiting.version, update.version)) {
-      await letGoOfWaiting();
+    const { downloaded } = state;
+    if (downloaded && update?.version && isVersionNewer(downloaded.version, update.version)) {
+      await takeBack();
     }
     // A member who comes back from alpha gets the stable release, even a lower one.
-    const mayStepDown = platform === "darwin" && state.channel === "stable" && !target;
+    const mayStepDown = platform === "darwin" && feed.channel === "stable" && !pin;
     if (
       update?.isOffered &&
-      (isVersionNewer(update.version, state.currentVersion) ||
-        (mayStepDown && leavesPrerelease(update.version, state.currentVersion)))
+      (isVersionNewer(update.version, feed.currentVersion) ||
+        (mayStepDown && leavesPrerelease(update.version, feed.currentVersion)))
     ) {
-      offered = update;
-      pin = target;
-    } else forgetUpdate();
+      state = { ...state, found: { update, pin } };
+    } else forgetFound();
     return update;
   }
 
   /** What was downloaded from the former channel must not install at the quit. */
-  async function leaveChannel() {
-    generation++;
-    forgetUpdate();
-    const client = (await loading) ?? null;
-    await letGoOfWaiting();
-    return client;
+  function leaveChannel() {
+    state = { ...NOTHING, downloaded: state.downloaded };
+    return takeBack();
   }
 
   async function setChannel(channel: unknown) {
@@ -177,26 +170,27 @@ export function createUpdater(needs: UpdaterNeeds) {
     const client = await ensureAutoUpdater();
     try {
       const isPinned = targetVersion !== undefined && targetVersion !== null;
-      const target = isPinned ? requireTargetVersion(targetVersion) : null;
+      const pin = isPinned ? requireTargetVersion(targetVersion) : null;
       // The organisation may hold its members at the installed version, for which the feed throws.
-      if (target && waiting && compareVersions(waiting.version, target) !== 0) {
-        await letGoOfWaiting();
+      if (pin && state.downloaded && compareVersions(state.downloaded.version, pin) !== 0) {
+        await takeBack();
       }
-      const state = await feeds.applyUpdaterFeed(client, target);
-      if (!client) return { available: false, reason: "unavailable", ...state };
+      const feed = await feeds.applyUpdaterFeed(client, pin);
+      if (!client) return { available: false, reason: "unavailable", ...feed };
       const reason = blocker();
-      if (reason) return { available: false, reason, ...state };
-      const update = await lookForUpdate(client, state, target);
+      if (reason) return { available: false, reason, ...feed };
+      const update = await lookForUpdate(client, feed, pin);
+      const { found, downloaded, mayRestart } = state;
       return {
-        available: offered !== null,
-        downloaded: offered !== null && offered.version === ready?.version,
-        latestVersion: target ?? update?.version ?? null,
+        available: found !== null,
+        downloaded: mayRestart && found !== null && found.update.version === downloaded?.version,
+        latestVersion: pin ?? update?.version ?? null,
         releaseDate: update?.releaseDate ?? null,
         releaseNotes: update?.releaseNotes ?? null,
-        ...state,
+        ...feed,
       };
     } catch (error) {
-      forgetUpdate();
+      forgetFound();
       const reason = isReadOnlyVolumeError(error) ? "not-in-applications" : explainFailure(error);
       return { available: false, reason, ...(await feeds.applyUpdaterFeed(null)) };
     }
@@ -207,35 +201,44 @@ export function createUpdater(needs: UpdaterNeeds) {
     if (!client) return { ok: false, reason: "unavailable" };
     const reason = blocker();
     if (reason) return { ok: false, reason };
-    const own = ++generation;
+    const attempt = {};
+    state = { ...state, attempt };
     try {
-      const state = await feeds.applyUpdaterFeed(client, pin);
-      if (!offered) await lookForUpdate(client, state, pin);
-      const updateInfo = offered;
-      if (!updateInfo) return { ok: false, reason: "No update available." };
+      const pin = state.found?.pin ?? null;
+      const feed = await feeds.applyUpdaterFeed(client, pin);
+      if (!state.found) await lookForUpdate(client, feed, pin);
+      if (!state.found) return { ok: false, reason: "No update available." };
+      const { update } = state.found;
       // From here on the client's file is the new one, which nothing has checked yet.
-      ready = null;
-      waiting = null;
+      state = { ...state, downloaded: null };
       await installAgent?.cleanStaleUpdaterState();
-      client.autoInstallOnAppQuit = clientInstallsOnQuit && generation === own;
+      client.autoInstallOnAppQuit = clientInstallsOnQuit && state.attempt === attempt;
       const files = await downloadFromFeed(client);
-      if (isAppImage) await needs.verifyAppImage({ files, updateInfo, feedUrl: state.feedUrl });
-      await remembering;
-      if (generation !== own) {
+      if (isAppImage) {
+        await needs.verifyAppImage({ files, updateInfo: update, feedUrl: feed.feedUrl });
+      }
+      if (state.attempt !== attempt) {
         throw new Error("The update channel was changed during the download. Check again.");
       }
-      ready = { version: updateInfo.version, file: files[0]! };
-      waiting = ready;
+      const file = files[0]!;
+      state = { ...state, downloaded: { client, version: update.version, file }, mayRestart: true };
+      if (isWindows) {
+        await needs.nextLaunch
+          .rememberUpdateForNextLaunch({ ...update, downloadedFile: file }, pin !== null)
+          .catch((error) => {
+            const warning = "[updater] could not remember the update for the next launch";
+            console.warn(warning, messageOf(error));
+          });
+      }
       return { ok: true };
     } catch (error) {
-      ready = null;
-      waiting = null;
+      await takeBack();
       return { ok: false, reason: explainFailure(error) };
     }
   }
 
   /** A release that came out after the download. A slow or failing feed doesn't stop the install. */
-  async function newerUpdateThan(client: UpdateClient, version: string) {
+  async function newerUpdateThan({ client, version }: Downloaded) {
     await feeds.applyUpdaterFeed(client);
     const asking = askFeed(client, () => downloading).catch(() => undefined);
     const update = await firstOf(asking, { ms: NEWER_UPDATE_WAIT_MS });
@@ -244,27 +247,25 @@ export function createUpdater(needs: UpdaterNeeds) {
   }
 
   async function installAndRestart(): Promise<UpdateActionAnswer> {
-    const client = loaded;
-    if (!ready || !client || downloading) return { ok: false, reason: "update-not-downloaded" };
+    const { found, downloaded, mayRestart } = state;
+    const notDownloaded = { ok: false, reason: "update-not-downloaded" } as const;
+    if (!downloaded || !mayRestart || downloading) return notDownloaded;
     const reason = blocker();
     if (reason) return { ok: false, reason };
-    // Kept here, because the client's error event at a failing feed clears it.
-    const { version, file } = ready;
-    const own = generation;
-    if (!pin) {
+    if (!found?.pin) {
       // The client downloads what its last check found, so an earlier result no longer holds.
-      offered = await newerUpdateThan(client, version);
-      if (offered) return { ok: false, reason: "newer-update", version: offered.version };
-      // Another window may have changed the channel or replaced the file while the feed was asked.
-      if (generation !== own) return { ok: false, reason: "update-not-downloaded" };
+      const update = await newerUpdateThan(downloaded);
+      state = { ...state, found: update && { update, pin: null } };
+      if (update) return { ok: false, reason: "newer-update", version: update.version };
     }
-    if (!canInstall(file)) {
-      ready = null;
+    if (!canInstall(downloaded.file)) {
+      state = { ...state, mayRestart: false };
       return { ok: false, reason: DOWNLOAD_AGAIN };
     }
     if (!(await needs.mayQuit())) return { ok: false, reason: TEXT_HELD };
-    if (generation !== own) return { ok: false, reason: "update-not-downloaded" };
-    return quitAndInstall(client);
+    // Another window may have changed the channel, replaced the file or installed it meanwhile.
+    if (state.downloaded !== downloaded) return notDownloaded;
+    return quitAndInstall(downloaded.client);
   }
 
   function canInstall(file: string) {
@@ -275,9 +276,7 @@ export function createUpdater(needs: UpdaterNeeds) {
 
   async function quitAndInstall(client: UpdateClient): Promise<UpdateActionAnswer> {
     // A second install would delete the new AppImage and find no file to put in its place.
-    generation++;
-    ready = null;
-    waiting = null;
+    state = NOTHING;
     // An AppImage install reports its failure only as an event, and returns as if it had worked.
     const failures: unknown[] = [];
     const noteFailure = (error: unknown) => void failures.push(error);
@@ -303,8 +302,9 @@ export function createUpdater(needs: UpdaterNeeds) {
      * before the download ends, and so before the signature has been checked.
      */
     installAtQuit(exitCode: number) {
-      if (!isAppImage || !waiting || exitCode !== 0) return;
-      if (canInstall(waiting.file)) loaded?.install(true, false);
+      const { downloaded } = state;
+      if (!isAppImage || !downloaded || exitCode !== 0) return;
+      if (canInstall(downloaded.file)) downloaded.client.install(true, false);
     },
     channels: {
       "ombrelay:updater:getChannel": () => feeds.applyUpdaterFeed(null),
