@@ -1,11 +1,12 @@
 // How a text that isn't the member's own is shown where they decide something. The server, the plugins
 // and the window's page go by it: a file's name or a command must not look like another one.
 
-/** They are invisible or look blank, or turn the direction of what follows. */
-const HIDDEN = /[\p{Cc}\p{Cf}\p{Co}\p{Default_Ignorable_Code_Point}\u2800]/u;
-/** Some scripts and emoji need them between their signs, or behind one to choose its form. */
-const JOINERS =
-  /(?<=[^\p{ASCII}\p{Cf}\s])[\u200c\u200d](?=[^\p{ASCII}\p{Cf}\s])|(?<=[^\p{ASCII}\p{Default_Ignorable_Code_Point}\s]|[\d#*])\p{Variation_Selector}/gu;
+/**
+ * Characters that are invisible or look blank, or turn the direction of what follows. Some scripts and
+ * emoji need a few of them between their signs, or behind one to choose its form: those are `joiner`.
+ */
+const HIDDEN =
+  /(?<joiner>(?<=[^\p{ASCII}\p{Cf}\s])[\u200c\u200d](?=[^\p{ASCII}\p{Cf}\s])|(?<=[^\p{ASCII}\p{Default_Ignorable_Code_Point}\s]|[\d#*])\p{Variation_Selector})|(?![\n\t])[\p{Cc}\p{Cf}\p{Co}\p{Default_Ignorable_Code_Point}\u2800]/gu;
 /** Lines between two others that show nothing. */
 const BLANK_LINES = /\n[\s\p{Cc}\p{Cf}\p{Co}\p{Default_Ignorable_Code_Point}\u2800]*\n/gu;
 
@@ -18,17 +19,9 @@ export function shownText(text: string): string {
     const count = gap.split("\n").length - 2;
     return count > MOST_BLANK_LINES ? `\n[${count} blank lines]\n` : gap;
   });
-  const joiners = new Set([...folded.matchAll(JOINERS)].map(({ index }) => index));
-  let at = 0;
-  let shown = "";
-  for (const sign of folded) {
-    const stays = sign === "\n" || sign === "\t" || joiners.has(at) || !HIDDEN.test(sign);
-    shown += stays ? sign : `\\u{${sign.codePointAt(0)?.toString(16)}}`;
-    at += sign.length;
-  }
-  return shown.replace(/[^\S\n]+/g, (gap) =>
-    gap.length > MOST_BLANKS ? ` [${gap.length} blanks] ` : gap,
-  );
+  return folded
+    .replace(HIDDEN, (sign, joiner) => joiner ?? `\\u{${sign.codePointAt(0)?.toString(16)}}`)
+    .replace(/[^\S\n]+/g, (gap) => (gap.length > MOST_BLANKS ? ` [${gap.length} blanks] ` : gap));
 }
 
 /** The same for a name, which has one line. */
