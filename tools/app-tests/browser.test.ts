@@ -354,6 +354,21 @@ describe("the agent's verbs", () => {
     await assert.rejects(agent.text("click", { uid }), /no longer on the page/);
   });
 
+  test("a click on an open folder opens no entry in it, also where the folder is taller than the view", async (t) => {
+    const agent = await newAgent(t);
+    const entries = (count: number) =>
+      `<ul role="group">${'<li role="treeitem">Letter'.repeat(count)}</ul>`;
+    for (const count of [3, 99]) {
+      await agent.visit(
+        site.page(`<ul role="tree"><li role="treeitem"><i></i><b>Letters</b>${entries(count)}</ul><script>
+          onclick = ({ target }) => (document.title = "Opened " + target.textContent)</script>`),
+      );
+      await agent.act("scroll");
+      await agent.click('treeitem "Letters"');
+      await agent.uid('"Opened Letters"');
+    }
+  });
+
   test("a click reaches a component's button, whose words are the page's, unless something covers it", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(
@@ -476,6 +491,32 @@ describe("the agent's verbs", () => {
         dy = /by dy (\d+)/.exec(snapshot)?.[1];
       }
       assert.equal(read.size, count);
+    }
+  });
+
+  test("scrolling moves the innermost part in the middle of the view that still can, also in components", async (t) => {
+    const agent = await newAgent(t);
+    const text = '<div style="height: 3000px"></div>';
+    const define = `<script>customElements.define("x-page", class extends HTMLElement {
+      connectedCallback() { this.attachShadow({ mode: "open" }).innerHTML = this.title; } })</script>`;
+    const box = (inside: string) => `<div style='height: 100vh; overflow: auto'>${inside}</div>`;
+    for (const [html, ...answers] of [
+      [
+        `<pre style="margin: 200px 0; height: 400px; overflow: auto">${text}</pre>${text}`,
+        /^Scrolled 400 px down, to 400 of/,
+        /^Scrolled 2200 px down/,
+        /^Scrolled 800 px down/,
+      ],
+      [`<x-page title="${box("<slot></slot>")}">${text}</x-page>${define}`, /^Scrolled 800 px/],
+      [
+        `<x-page title="${box("<div style='height: 3000px'></div>")}"></x-page>${define}`,
+        /^Scrolled 800/,
+      ],
+    ] as const) {
+      await agent.visit(site.page(`<body style="margin: 0">${html}`));
+      for (const [at, answer] of answers.entries()) {
+        assert.match(await agent.act("scroll", at === 1 ? { dy: 5000 } : {}), answer);
+      }
     }
   });
 

@@ -54,14 +54,13 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
       // First: it may take so long that the element has moved or its page is left, and longer than
       // a page has for opening its pop-up.
       await drawFrame(tab);
-      const inFrame = await findClickPoint(tab, node, element);
-      if (typeof inFrame === "string") throw new Error(`Did not click ${named}: ${inFrame}.`);
-      const inSession = inFrame && (await toSession(tab, node, inFrame));
+      const point = await findClickPoint(tab, node, element);
+      if (typeof point === "string") throw new Error(`Did not click ${named}: ${point}.`);
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
       acting(`Clicked ${named}`);
-      await (inFrame && inSession
-        ? clickAt(tab, sessionId, element, { inFrame, inSession })
+      await (point
+        ? clickAt(tab, sessionId, element, point)
         : element.inPage(inThePage.clickByScript));
       return `Clicked ${named}`;
     });
@@ -228,19 +227,29 @@ async function selectAllByKeys(tab: DrivenTab) {
 
 type PageElement = Awaited<ReturnType<DrivenTab["objectOf"]>>;
 
+/** In the coordinates of the element's own frame, and in those of the outermost frame of its session. */
+type ClickPoint = { inFrame: Point; inSession: Point };
+
 /**
- * The point of the element to click, in the coordinates of its own frame, or why a click would miss it.
- * Looks outwards too: something of the page around a frame may cover the point in it.
+ * The point of the element to click, or why a click would miss it. Null without a place to click. Looks
+ * outwards too: something of the page around a frame may cover the point in it.
  */
-async function findClickPoint(tab: DrivenTab, { holder }: AddressedNode, element: PageElement) {
-  async function look() {
-    const inFrame = await element.inPage(inThePage.findClickPoint);
-    let found = inFrame;
-    for (let frame = holder; frame && found && typeof found !== "string"; frame = frame.holder) {
+async function findClickPoint(
+  tab: DrivenTab,
+  { sessionId, holder }: AddressedNode,
+  element: PageElement,
+) {
+  async function look(): Promise<ClickPoint | string | null> {
+    let found = await element.inPage(inThePage.findClickPoint);
+    if (!found || typeof found === "string") return found;
+    const point = { inFrame: found, inSession: found };
+    for (let frame = holder; frame; frame = frame.holder) {
       const around = await tab.objectOf(frame as AddressedNode);
       found = await around.inPage(inThePage.findClickPoint, found);
+      if (!found || typeof found === "string") return found;
+      if (frame.sessionId === sessionId) point.inSession = found;
     }
-    return typeof found === "string" ? found : inFrame;
+    return point;
   }
   const found = await look();
   if (!holder || typeof found !== "string") return found;
@@ -251,33 +260,16 @@ async function findClickPoint(tab: DrivenTab, { holder }: AddressedNode, element
   return look();
 }
 
-/** A point of the node's frame in the coordinates that its session takes; none without a box. */
-async function toSession(tab: DrivenTab, node: AddressedNode, inFrame: Point) {
-  const { backendNodeId, sessionId, holder } = node;
-  // A frame's own session takes that frame's coordinates, which are never scaled.
-  const scale = sessionId ? 1 : tab.scale();
-  if (!holder || holder.sessionId !== sessionId) {
-    return { x: inFrame.x * scale, y: inFrame.y * scale };
-  }
-  const { quads } = await tab
-    .send("DOM.getContentQuads", { backendNodeId }, sessionId)
-    .catch(() => ({ quads: [] }));
-  // The same piece as in `findClickPoint`: the first that isn't empty.
-  const quad = quads.find(([x, y, , , x2, y2]) => x !== x2 && y !== y2) ?? quads[0];
-  if (!quad) return undefined;
-  const mean = (axis: 0 | 1) => [0, 2, 4, 6].reduce((sum, at) => sum + quad[at + axis]!, 0) / 4;
-  return { x: mean(0) * scale, y: mean(1) * scale };
-}
-
-/** Takes the one point in the coordinates of the element's frame and of its session. */
 async function clickAt(
   tab: DrivenTab,
   sessionId: string | undefined,
   element: PageElement,
-  { inFrame, inSession }: Record<"inFrame" | "inSession", Point>,
+  { inFrame, inSession }: ClickPoint,
 ) {
-  const send = (type: "mousePressed" | "mouseReleased", at: Point) => {
-    const event = { type, ...at, button: "left", clickCount: 1 } as const;
+  // A frame's own session takes that frame's coordinates, which are never scaled.
+  const scale = sessionId ? 1 : tab.scale();
+  const send = (type: "mousePressed" | "mouseReleased", { x, y }: Point) => {
+    const event = { type, x: x * scale, y: y * scale, button: "left", clickCount: 1 } as const;
     return tab.send("Input.dispatchMouseEvent", event, sessionId);
   };
   const bounds = () => element.inPage(inThePage.boundsOf).catch(() => null);
@@ -291,8 +283,7 @@ async function clickAt(
     // The press took the focus from a field, whose warning may have come or gone above the element. One
     // that only grew may have opened a list, of which the release must choose nothing.
     const hasLeft = before && now && !holdsPoint(now, inFrame);
-    const scale = sessionId ? 1 : tab.scale();
-    const moved = (axis: "x" | "y") => (hasLeft ? (now[axis] - before[axis]) * scale : 0);
+    const moved = (axis: "x" | "y") => (hasLeft ? now[axis] - before[axis] : 0);
     await send("mouseReleased", { x: inSession.x + moved("x"), y: inSession.y + moved("y") });
   }
   await Promise.all([pressed, release()]);

@@ -23,19 +23,30 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
   // The mouse would take back every other choice.
   if (element.matches("option")) return null;
 
-  const range = new window.Range();
-  range.selectNode(this);
-  function placeToClick(): Point | undefined {
-    if (inner) {
-      const { x, y, width } = element.getBoundingClientRect();
-      const scale = width / element.offsetWidth || 1;
-      const { clientLeft, clientTop } = element;
-      return { x: x + (clientLeft + inner.x) * scale, y: y + (clientTop + inner.y) * scale };
-    }
+  function middleOf(node: PageNode): Point | undefined {
+    const range = new window.Range();
+    range.selectNode(node);
     // A link that wraps has a piece in each line. The middle of them all may lie outside it.
     const piece = [...range.getClientRects()].find(({ width, height }) => width && height);
     return piece && { x: piece.x + piece.width / 2, y: piece.y + piece.height / 2 };
   }
+  const { x, y, width, height } = element.getBoundingClientRect();
+  function isInElement(text: PageNode) {
+    const at = middleOf(text);
+    return at && at.x > x && at.x < x + width && at.y > y && at.y < y + height;
+  }
+  // The first text of the element: in the middle of an open folder lies one of its entries.
+  const texts = window.document.createTreeWalker(this, 4);
+  let part = texts.nextNode();
+  while (part && !isInElement(part)) part = texts.nextNode();
+
+  const placeToClick = () => {
+    if (!inner) return middleOf(part ?? this);
+    const { x, y, width } = element.getBoundingClientRect();
+    const scale = width / element.offsetWidth || 1;
+    const { clientLeft, clientTop } = element;
+    return { x: x + (clientLeft + inner.x) * scale, y: y + (clientTop + inner.y) * scale };
+  };
   const hitAt = (place?: Point) =>
     place ? element.getRootNode().elementFromPoint(place.x, place.y) : null;
   /** As drawn: a component's button holds the words that the page gave to the component. */
@@ -55,7 +66,8 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
   let hit = hitAt(place);
   // It may be larger than the view, or lie under a header that stays in place.
   if (!inner && (!hit || !holds(hit))) {
-    element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+    const shown = part?.parentElement ?? element;
+    shown.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
     place = placeToClick();
     hit = hitAt(place);
   }
@@ -87,8 +99,11 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
     (box.offsetWidth <= 1 || box.offsetHeight <= 1) &&
     window.getComputedStyle(box).overflowY === "hidden";
   let around: PageNode | null = element;
-  while (around && !hides(around)) around = around.parentElement;
-  const advice = around ? ", and never shown itself: click what the page shows in its place" : "";
+  while (around && !around.contains(hit) && !hides(around)) around = around.parentElement;
+  const isHiddenBox = around && !around.contains(hit);
+  const advice = isHiddenBox
+    ? ", and never shown itself: click what the page shows in its place"
+    : "";
   return `it is covered by <${hit.localName}>${shown && ` "${shown}"`}${advice}`;
 }
 
@@ -262,30 +277,50 @@ export function readLargePage(scroll: typeof scrollPage, mostElements: number, l
   return { text: text.slice(start, stop), dy: Math.min(dy, end - top) };
 }
 
-/** Moves what a wheel over the middle of the view would move; without `dy`, by one screen. */
+/**
+ * Moves what a wheel over the middle of the view would move: the innermost element there that still can.
+ * Without `dy`, by as much of it as is in view.
+ */
 export function scrollPage(dy?: number) {
   const { document, innerWidth, innerHeight } = window;
+  const page = document.scrollingElement ?? document.documentElement;
   const scrolls = (element: PageNode) =>
-    element.scrollHeight > element.clientHeight &&
-    ["auto", "scroll"].includes(window.getComputedStyle(element).overflowY) &&
-    // The body's overflow belongs to the viewport, unless the root element has one of its own.
-    (element.localName !== "body" ||
-      window.getComputedStyle(document.documentElement).overflowY !== "visible");
-  let inner = document.elementFromPoint(innerWidth / 2, innerHeight / 2);
-  while (inner && !scrolls(inner)) inner = inner.parentElement;
-  const scroller = inner ?? document.scrollingElement ?? document.documentElement;
-  const before = scroller.scrollTop;
-  // The height is 0 in a tab that has never been on screen.
-  scroller.scrollBy({ top: dy ?? (innerHeight || 800), behavior: "instant" });
-  const moved = Math.round(scroller.scrollTop - before);
+    ["auto", "scroll"].includes(window.getComputedStyle(element).overflowY);
+  const lengthOf = (element: PageNode) => element.scrollHeight - element.clientHeight;
+
+  /** The innermost element in the middle, also of a component. */
+  function middleOf(root: PageDocument): PageNode | null {
+    const hit = root.elementFromPoint(innerWidth / 2, innerHeight / 2);
+    return hit?.shadowRoot && hit !== root.host ? middleOf(hit.shadowRoot) : hit;
+  }
+  const scrollers: PageNode[] = [];
+  for (let around = middleOf(document); around; ) {
+    if (scrolls(around)) scrollers.push(around);
+    around = around.assignedSlot ?? around.parentElement ?? around.getRootNode().host ?? null;
+  }
+  scrollers.push(page);
+
+  let moved = 0;
+  function moves(element: PageNode) {
+    const before = element.scrollTop;
+    // The height is 0 in a tab that has never been on screen.
+    const screen = Math.min(element.clientHeight, innerHeight) || 800;
+    element.scrollBy({ top: dy ?? screen, behavior: "instant" });
+    moved = Math.round(element.scrollTop - before);
+    return moved !== 0;
+  }
+  const longest = (one: PageNode, other: PageNode) =>
+    lengthOf(other) > lengthOf(one) ? other : one;
+  const scroller = scrollers.find(moves) ?? scrollers.reduce(longest);
   const goesOn = (element: PageNode) =>
-    scrolls(element) && element.scrollTop + element.clientHeight < element.scrollHeight - 1;
+    // The body's overflow belongs to the view.
+    element !== document.body && scrolls(element) && element.scrollTop < lengthOf(element) - 1;
   return {
     moved,
     /** At the page's end, whether something else in it can be scrolled down. */
     partGoesOn:
       !moved && (dy ?? 1) > 0 && Array.from(document.getElementsByTagName("*")).some(goesOn),
     top: Math.round(scroller.scrollTop),
-    end: scroller.scrollHeight - scroller.clientHeight,
+    end: lengthOf(scroller),
   };
 }

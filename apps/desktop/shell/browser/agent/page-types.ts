@@ -69,6 +69,7 @@ export type PageDocument = {
   contentType: string;
   getElementsByTagName(name: string): ArrayLike<PageNode>;
   elementFromPoint(x: number, y: number): PageNode | null;
+  createTreeWalker(root: PageNode, whatToShow: number): { nextNode(): PageNode | null };
   getSelection(): { selectAllChildren(node: PageNode): void } | null;
   dispatchEvent(event: Event): void;
 };
