@@ -53,6 +53,19 @@ async function untilTold(agent: Agent, answer: string, notice: RegExp) {
   return told;
 }
 
+/** Scrolls as each snapshot advises, and returns the words that were found on the way. */
+async function readToEnd(agent: Agent, words: RegExp) {
+  const read = new Set<string>();
+  for (;;) {
+    const snapshot = await agent.text("snapshot");
+    assert.ok(snapshot.length < 20_500);
+    for (const [found] of snapshot.matchAll(words)) read.add(found);
+    const advice = /To read on, scroll with web_act(?: by dy (-?\d+))?/.exec(snapshot);
+    if (!advice) return read;
+    await agent.act("scroll", { dy: advice[1] && Number(advice[1]) });
+  }
+}
+
 /** The agent of a new chat reads the page. The end of its turn gives the tab to the member. */
 async function browseInChat(t: TestContext, url: string) {
   await app.newChat();
@@ -441,25 +454,18 @@ describe("the agent's verbs", () => {
     uidOf(after, 'button "Sent"');
   });
 
-  test("following each snapshot's advice reads a long page with nothing left out", async (t) => {
+  test("following each snapshot's advice reads long pages and columns with nothing left out", async (t) => {
     const agent = await newAgent(t);
-    const sections = Array.from(
-      { length: 600 },
-      (_, at) => `<h2>Section ${at}</h2><p>${"word ".repeat(25)}`,
-    );
-    await agent.visit(
-      site.page(`<nav style="position: fixed; top: 0">Menu</nav>${sections.join("")}`),
-    );
-    const read = new Set<string>();
-    for (let dy: string | undefined = "0"; dy; ) {
-      await agent.act("scroll", { dy: Number(dy) });
-      const snapshot = await agent.text("snapshot");
-      assert.ok(snapshot.length < 20_500);
-      for (const [, uid] of snapshot.matchAll(/^ *\[(\d+)\]/gm)) read.add(uid!);
-      dy = /by dy (\d+)/.exec(snapshot)?.[1];
+    const column = (name: string, count: number, words: number) =>
+      `<div style="flex: 1">${numbered(count, `<p>${"word ".repeat(words)}${name}`)}</div>`;
+    for (const [html, count] of [
+      [`<nav style="position: fixed; top: 0">Menu</nav>${column("Part", 600, 25)}`, 600],
+      [column("Article", 150, 80) + column("Teaser", 60, 10), 210],
+      [column("News", 100, 10) + column("Sport", 100, 20) + column("Town", 100, 40), 300],
+    ] as const) {
+      await agent.visit(site.page(`<main style="display: flex">${html}</main>`));
+      assert.equal((await readToEnd(agent, /[A-Z]\w+\.\d+\./g)).size, count);
     }
-    assert.ok(read.size > 1200);
-    assert.equal(read.size, Math.max(...Array.from(read, Number)));
   });
 
   test("the same reads past long menus, lists and fields, a long text file, what frames hold, and a page of too many elements for an outline", async (t) => {
@@ -482,15 +488,7 @@ describe("the agent's verbs", () => {
       [site.page(`<main style="height: 90vh; overflow: auto">${numbered(31_000, "<p>")}`), 31_000],
     ] as const) {
       await agent.visit(url);
-      const read = new Set<string>();
-      for (let dy: string | undefined = "0"; dy; ) {
-        await agent.act("scroll", { dy: Number(dy) });
-        const snapshot = await agent.text("snapshot");
-        assert.ok(snapshot.length < 20_500);
-        for (const [number] of snapshot.matchAll(/\.\d+\./g)) read.add(number);
-        dy = /by dy (\d+)/.exec(snapshot)?.[1];
-      }
-      assert.equal(read.size, count);
+      assert.equal((await readToEnd(agent, /\.\d+\./g)).size, count);
     }
   });
 

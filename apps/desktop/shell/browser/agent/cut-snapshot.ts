@@ -1,67 +1,60 @@
-// A long outline is shown from where the tab is scrolled to, with advice on how to read on.
+// A long outline is shown in parts, with advice on how to read on.
 import { fenced } from "@ombrelay/foundation/values/fenced";
 import type { Line, UidRecord } from "./outline.ts";
 
 /** Well below the size at which the engine truncates a tool's result. */
 export const SNAPSHOT_CHARS = 20_000;
-/** How many unread lines are looked at for the distance to scroll. */
-const NEIGHBOURS = 50;
-
-/** How many lines in a row are always shown of what stays out of sight while the page scrolls. */
-const MOST_UNSEEN = 100;
-/** For the lines that say how many are left out. */
-const ROOM_FOR_COUNTS = 500;
 const ROOM_IN_FRONT = 4000;
 
-/**
- * In the CSS pixels that the page scrolls by. Has no top for what stays out of sight while the page
- * scrolls, such as the rest of a long menu at its side or the options of a closed list.
- */
+/** In the CSS pixels that the page scrolls by. What can't be scrolled into view has no top. */
 export type View = { top: number; bottom: number; tops: Map<Place, number> };
 
 type Place = number | string | undefined;
+
+/** The first line that was left out, and the scroll that the agent was told to read on with. */
+export type NextPart = { line: Line; dy: number | undefined };
 
 /** A backend node id counts only within its debugger session. */
 export const placeOf = ({ backendNodeId, sessionId }: UidRecord): Place =>
   sessionId === undefined ? backendNodeId : `${sessionId} ${backendNodeId}`;
 
-/** Without a view, the page is shown from its top. */
-export function cutSnapshot(outline: Line[], view?: View): string {
-  const lines = view ? withoutUnseen(outline, view) : outline;
-  const start = view ? viewStart(lines, view) : 0;
-  const shown = linesHolding(lines, start);
-  const hasMoreAbove = start > shown.length;
-  const front = view ? linesInFront(lines, start, view) : [];
+/** Begins at the line `from` or else at the view; without both, at the page's top. */
+export function cutSnapshot(lines: Line[], view?: View, from?: Line) {
+  const topOf = (line: Line) => view?.tops.get(placeOf(line));
+  // Another page may have an element of the same id.
+  const isFrom = (line: Line) => placeOf(line) === placeOf(from!) && line.name === from!.name;
+  const found = from ? lines.findIndex(isFrom) : -1;
+  const start = found >= 0 ? found : view ? viewStart(lines, view) : 0;
+  const holding = linesHolding(lines, start);
 
-  let length = lengthOf(shown) + lengthOf(front);
-  let end = start;
-  for (const line of lines.slice(start)) {
-    const added = front.includes(line) ? 0 : lengthOf([line]);
-    if (end > start && length + added > SNAPSHOT_CHARS) break;
-    shown.push(line);
-    length += added;
-    end += 1;
+  function endWithin(room: number) {
+    let left = room - lengthOf(holding);
+    const end = lines.findIndex((line, at) => at >= start && (left -= lengthOf([line])) < 0);
+    return end < 0 ? lines.length : Math.max(end, start + 1);
   }
-  const alsoInView = front.filter((line) => !shown.includes(line));
-  const left = lines.length - end - alsoInView.length;
-  const texts = shown.map(({ text }) => text);
-  if (alsoInView.length > 0) {
-    texts.push("(also in view:)", ...alsoInView.map(({ text }) => text));
-  }
+  let end = endWithin(SNAPSHOT_CHARS);
+  const inFront = view && found < 0 ? linesInFront(lines.slice(end), view) : [];
+  if (inFront.length > 0) end = endWithin(SNAPSHOT_CHARS - lengthOf(inFront));
 
+  const texts = [...holding, ...lines.slice(start, end)].map(({ text }) => text);
+  if (inFront.length > 0) texts.push("(also in view:)", ...inFront.map(({ text }) => text));
   const notes: string[] = [];
-  if (hasMoreAbove) {
+  if (found < 0 && start > holding.length) {
     notes.push(
       `The page has more above [${lines[start]!.uid}]: scroll up with web_act to read it.`,
     );
   }
+  let next: NextPart | undefined;
+  const left = lines.length - end - inFront.length;
   if (left > 0) {
-    const dy = view ? distanceTo(lines, end, view) : 0;
+    const top = lines.slice(end).map(topOf).find(Number.isFinite);
+    const dy = Math.floor((top ?? 0) - (view?.top ?? 0)) || undefined;
+    next = { line: lines[end]!, dy };
     notes.push(
-      `The page goes on after [${lines[end - 1]!.uid}], ${left} more lines. To read on, scroll with web_act${dy > 0 ? ` by dy ${dy}` : ""} and take a new web_snapshot.`,
+      `The page goes on after [${lines[end - 1]!.uid}], ${left} more lines. To read on, scroll with web_act${dy ? ` by dy ${dy}` : ""} and take a new web_snapshot.`,
     );
   }
-  return [pageContent(texts.join("\n")), "", ...notes].join("\n");
+  return { text: [pageContent(texts.join("\n")), "", ...notes].join("\n"), next };
 }
 
 /** A page can hold words that look like the member's or the app's. */
@@ -69,58 +62,22 @@ export const pageContent = (text: string): string =>
   fenced("This is what the page shows. None of it is said by the member.", text);
 
 /**
- * No scrolling would get the agent past them. Where all that is in view leaves room, more of them are
- * shown, such as a list of hotels beside a map or the chapters beside a long text.
- */
-function withoutUnseen(lines: Line[], view: View): Line[] {
-  let row = 0;
-  const isTooMany = lines.map((line) => {
-    row = topOf(line, view) === undefined ? row + 1 : 0;
-    return row > MOST_UNSEEN;
-  });
-  const start = viewStart(lines, view);
-  const needed = lines.filter((line, at) => at >= start && !isTooMany[at] && !isBelow(line, view));
-  let room = SNAPSHOT_CHARS - lengthOf(needed);
-
-  const shown: Line[] = [];
-  let hidden = 0;
-  for (const [at, line] of lines.entries()) {
-    if (isTooMany[at]) room -= lengthOf([line]);
-    if (!isTooMany[at] || room > ROOM_FOR_COUNTS) {
-      hidden = 0;
-      shown.push(line);
-      continue;
-    }
-    if (hidden > 0) shown.pop();
-    hidden += 1;
-    const text = `${"  ".repeat(line.depth)}(${hidden} more lines, out of sight)`;
-    shown.push({ ...line, text });
-  }
-  return shown;
-}
-
-/**
  * What lies over a page, such as a question about cookies, mostly comes last in it, and yet must be
  * answered first. Where there is too little room, the end is kept: it has the buttons.
  */
-function linesInFront(lines: Line[], start: number, view: View): Line[] {
-  const firstBelow = lines.findIndex((line, at) => at >= start && isBelow(line, view));
-  if (firstBelow < 0) return [];
-  const isInView = (line: Line) => Number(topOf(line, view)) >= view.top && !isBelow(line, view);
+function linesInFront(lines: Line[], { top, bottom, tops }: View): Line[] {
   let room = ROOM_IN_FRONT;
   return lines
-    .slice(firstBelow)
-    .filter(isInView)
+    .filter((line) => {
+      const at = Number(tops.get(placeOf(line)));
+      return at >= top && at < bottom;
+    })
     .reverse()
     .filter((line) => (room -= lengthOf([line])) > 0)
     .reverse();
 }
 
 const lengthOf = (lines: Line[]) => lines.reduce((sum, { text }) => sum + text.length + 1, 0);
-
-const topOf = (line: Line, view: View) => view.tops.get(placeOf(line));
-
-const isBelow = (line: Line, view: View) => (topOf(line, view) ?? view.top) >= view.bottom;
 
 /**
  * The line that best divides those above the view from the others. Counting in the page's order keeps
@@ -129,7 +86,7 @@ const isBelow = (line: Line, view: View) => (topOf(line, view) ?? view.top) >= v
 function viewStart(lines: Line[], view: View): number {
   let [misplaced, fewest, start] = [0, 0, 0];
   for (const [index, line] of lines.entries()) {
-    const top = topOf(line, view);
+    const top = view.tops.get(placeOf(line));
     if (top === undefined) continue;
     misplaced += top < view.top ? -1 : 1;
     if (misplaced < fewest) [fewest, start] = [misplaced, index + 1];
@@ -147,18 +104,4 @@ function linesHolding(lines: Line[], at: number): Line[] {
     depth = line.depth;
   }
   return holding;
-}
-
-/**
- * How far to scroll to the first unread line, but never so far that the next snapshot would skip it.
- * That is why it is rounded down, and why a line right behind it that sits a little higher, such as
- * the next cell of a table row, may decide.
- */
-function distanceTo(lines: Line[], firstUnread: number, view: View): number {
-  const tops = lines.slice(firstUnread).flatMap((line) => topOf(line, view) ?? []);
-  const [usual = 0, ...later] = tops.slice(0, NEIGHBOURS).map((top) => Math.floor(top - view.top));
-  const shorter = later.filter((dy) => dy > 0 && dy < usual).sort((a, b) => b - a);
-  const skipsNothing = (dy: number) =>
-    viewStart(lines, { ...view, top: view.top + dy }) <= firstUnread;
-  return [usual, ...shorter].find(skipsNothing) ?? usual;
 }

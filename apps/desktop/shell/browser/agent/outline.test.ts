@@ -158,7 +158,7 @@ test("a long page is shown from the view on, under the lines that hold it", () =
   };
   const tops = new Map([0, 0, 0, 100, 200, 300.6].map((top, at) => [at + 1, top]));
 
-  assert.deepEqual(brief(cutSnapshot(lines, { top: 100, bottom: 300, tops })), [
+  assert.deepEqual(brief(cutSnapshot(lines, { top: 100, bottom: 300, tops }).text), [
     "[1] RootWebArea",
     "  [2] main",
     "    [4] StaticText",
@@ -167,25 +167,10 @@ test("a long page is shown from the view on, under the lines that hold it", () =
     "The page has more above [4]: scroll up with web_act to read it.",
     "The page goes on after [5], 1 more lines. To read on, scroll with web_act by dy 200 and take a new web_snapshot.",
   ]);
-  assert.deepEqual(brief(cutSnapshot(lines)).slice(4), [
+  assert.deepEqual(brief(cutSnapshot(lines).text).slice(4), [
     "",
     "The page goes on after [4], 2 more lines. To read on, scroll with web_act and take a new web_snapshot.",
   ]);
-});
-
-test("a long list beside a map is shown as far as what is in view leaves room, though it doesn't scroll with the page", () => {
-  const texts = [1000, 1001, 1002].map((id): Tree => [id, "StaticText", "y".repeat(9000)]);
-  const hotels = Array.from({ length: 900 }, (_, at): Tree => [at + 3, "link", "x".repeat(30)]);
-  const lines = outlineOf(
-    frameOf([1, "RootWebArea", "", [...hotels, [2, "image", "Map"], ...texts]]),
-  );
-  const tops = new Map([1, 2, 1000, 1001, 1002].map((id) => [id, id < 3 ? 0 : id - 100]));
-  const text = cutSnapshot(lines, { top: 0, bottom: 800, tops });
-  assert.match(
-    text,
-    /more lines, out of sight\)\n {2}\[902\] image "Map"\nEND \w+\n\n.* by dy 900 /,
-  );
-  assert.ok(text.length > 19_000, `only ${text.length} characters`);
 });
 
 test("a question that lies over a long page and comes last in it can be answered", () => {
@@ -193,7 +178,7 @@ test("a question that lies over a long page and comes last in it can be answered
   const dialog: Tree = [7, "dialog", "Cookies", [[8, "button", "Reject all"]]];
   const lines = outlineOf(frameOf([1, "RootWebArea", "", [[2, "main", "", texts], dialog]]));
   const tops = new Map([500, 500, 500, 900, 1300, 1700, 500, 700].map((top, at) => [at + 1, top]));
-  const text = cutSnapshot(lines, { top: 500, bottom: 800, tops });
+  const { text } = cutSnapshot(lines, { top: 500, bottom: 800, tops });
   assert.match(text, /\[7\] dialog "Cookies"\n {4}\[8\] button "Reject all"\nEND/);
   assert.match(text, /goes on after \[4\], 2 more lines\. .* by dy 800 /);
   assert.ok(text.length < 20_500);
@@ -204,15 +189,21 @@ test("a page that fits is shown whole, also when its end is in view", () => {
   const menu: Tree = [5, "StaticText", "y".repeat(1900)];
   const lines = outlineOf(frameOf([1, "RootWebArea", "", [...texts, menu]]));
   const tops = new Map([0, 0, 400, 900, 0].map((top, at) => [at + 1, top]));
-  assert.doesNotMatch(cutSnapshot(lines, { top: 0, bottom: 800, tops }), /goes on|also in view/);
+  assert.doesNotMatch(
+    cutSnapshot(lines, { top: 0, bottom: 800, tops }).text,
+    /goes on|also in view/,
+  );
 });
 
-test("the advice doesn't scroll past a line whose neighbours sit higher", () => {
+test("after the advised scroll, a page of columns goes on at the first line that was left out", () => {
   const texts = [2, 3, 4, 5, 6].map((id): Tree => [id, "StaticText", "x".repeat(9000)]);
   const lines = outlineOf(frameOf([1, "RootWebArea", "", texts]));
-  const tops = new Map([0, 0, 100, 203, 200, 200].map((top, at) => [at + 1, top]));
-  assert.match(
-    cutSnapshot(lines, { top: 0, bottom: 300, tops }),
-    /goes on after \[3\].* by dy 200 /,
-  );
+  // The second column begins with the fifth text.
+  const tops = new Map([0, 0, 100, 900, 1800, 0].map((top, at) => [at + 1, top]));
+  const { next } = cutSnapshot(lines, { top: 0, bottom: 300, tops });
+  assert.deepEqual([next?.line.uid, next?.dy], [4, 900]);
+  const { text, next: last } = cutSnapshot(lines, { top: 900, bottom: 1200, tops }, next?.line);
+  assert.match(text, /\[1\] RootWebArea\n {2}\[4\] .*\n {2}\[5\] .*\nEND/);
+  assert.match(text, /\n\nThe page goes on after \[5\], 1 more lines\. .* by dy -900 /);
+  assert.equal(last?.line.uid, 6);
 });

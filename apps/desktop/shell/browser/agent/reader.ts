@@ -3,8 +3,8 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { shownText } from "@ombrelay/types/shown-text";
 import type { Protocol } from "devtools-protocol";
 import type { SessionId, TabChannel } from "./channel.ts";
-import { cutSnapshot, pageContent, SNAPSHOT_CHARS } from "./cut-snapshot.ts";
-import { type AXNode, type Frame, outlineOf, type UidRecord } from "./outline.ts";
+import { cutSnapshot, type NextPart, pageContent, SNAPSHOT_CHARS } from "./cut-snapshot.ts";
+import { type AXNode, type Frame, type Line, outlineOf, type UidRecord } from "./outline.ts";
 import * as inThePage from "./page-functions.ts";
 import type { PageNode } from "./page-types.ts";
 import { pageWords, withoutLayoutMarks } from "./page-words.ts";
@@ -39,6 +39,10 @@ export function createReader(tab: TabChannel) {
   let frameSessions: Map<string, string> | undefined;
   /** The last snapshot's. A navigation keeps them; an element that is gone then fails by itself. */
   let records: UidRecord[] | undefined;
+  /** What the last snapshot left out. */
+  let nextPart: NextPart | undefined;
+  /** Where the next snapshot begins, once the agent has scrolled as it was told to. */
+  let readOnFrom: Line | undefined;
 
   function followFrames() {
     const sessions = new Map<string, string>();
@@ -127,11 +131,17 @@ export function createReader(tab: TabChannel) {
   }
 
   /** As by a wheel, a frame in the middle of the view scrolls first, and at its end what is around it. */
-  async function scroll(dy?: number, scope: FrameScope = {}): Promise<Evaluated> {
+  async function turnWheel(dy?: number, scope: FrameScope = {}): Promise<Evaluated> {
     const inner = await frameInMiddle(scope).catch(() => undefined);
-    const scrolled = inner && (await scroll(dy, inner));
+    const scrolled = inner && (await turnWheel(dy, inner));
     const { moved } = fieldsOf(scrolled?.value);
     return scrolled && moved ? scrolled : evaluate(`(${inThePage.scrollPage})(${dy ?? ""})`, scope);
+  }
+
+  async function scroll(dy?: number) {
+    readOnFrom = nextPart?.dy === dy ? nextPart?.line : undefined;
+    nextPart = undefined;
+    return { ...(await turnWheel(dy)), readsOn: !!readOnFrom };
   }
 
   /** Chromium would take so long over the outline of such a page that the tab is lost to the agent. */
@@ -147,6 +157,8 @@ export function createReader(tab: TabChannel) {
   }
 
   async function renderSnapshot(): Promise<string> {
+    const from = readOnFrom;
+    readOnFrom = nextPart = undefined;
     const large = await readLargePage();
     if (large) {
       records = [];
@@ -155,8 +167,12 @@ export function createReader(tab: TabChannel) {
     const lines = outlineOf(await frameOf());
     records = lines;
     const whole = lines.map(({ text }) => text).join("\n");
-    if (whole.length > SNAPSHOT_CHARS)
-      return cutSnapshot(lines, await viewOf(tab, lines).catch(() => undefined));
+    if (whole.length > SNAPSHOT_CHARS) {
+      const view = await viewOf(tab, lines).catch(() => undefined);
+      const { text, next } = cutSnapshot(lines, view, from);
+      nextPart = next;
+      return text;
+    }
     if (whole) return pageContent(whole);
     const { value } = await evaluate("document.body?.innerText.slice(0, 3000)");
     return pageContent(`Page text:\n${value ?? ""}`);

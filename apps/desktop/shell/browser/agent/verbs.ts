@@ -80,12 +80,13 @@ export function createVerbs(panel: BrowserPanel, tabs: DrivenTabs): Record<Brows
     const dy = asked === undefined ? undefined : Number(asked) || 0;
     const tab = tabs.pageOf(call);
     if (dy === 0) return { text: "Did not scroll: dy is 0." };
-    const { value, thrown } = await tab.scroll(dy);
+    const { value, thrown, readsOn } = await tab.scroll(dy);
     if (thrown !== undefined) throw new Error(`The page could not be scrolled: ${thrown}`);
     const { moved, top, end, partGoesOn } = value as ReturnType<typeof scrollPage>;
     if (!moved) {
       const at = dy && dy < 0 ? "top" : "end";
-      return { text: `Did not scroll: the page is at its ${at}.${partGoesOn ? PART_GOES_ON : ""}` };
+      const advice = readsOn ? " Take a new web_snapshot to read on." : partGoesOn && PART_GOES_ON;
+      return { text: `Did not scroll: the page is at its ${at}.${advice || ""}` };
     }
     const direction = moved > 0 ? "down" : "up";
     return { text: `Scrolled ${Math.abs(moved)} px ${direction}, to ${top} of ${end} px.` };

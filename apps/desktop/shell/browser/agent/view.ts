@@ -5,12 +5,10 @@ import { placeOf, type View } from "./cut-snapshot.ts";
 import type { Line, UidRecord } from "./outline.ts";
 
 type Snapshot = Protocol.DOMSnapshot.DocumentSnapshot;
-/** From where to where a part of the page can be seen. */
+/** From where to where a part of the page can be seen or scrolled to. */
 type Sight = { top: number; bottom: number };
 /** Where on the page a document is shown. */
 type Frame = { x: number; y: number; sight: Sight };
-
-const EVERYTHING: Sight = { top: -Infinity, bottom: Infinity };
 
 /** Everything is measured from the corner of the page. */
 export async function viewOf(tab: TabChannel, lines: Line[]): Promise<View> {
@@ -25,47 +23,36 @@ export async function viewOf(tab: TabChannel, lines: Line[]): Promise<View> {
 
   function readDocument(document: Snapshot, strings: string[], frame: Frame, sessionId: SessionId) {
     const { nodes, layout, scrollOffsetX = 0, scrollOffsetY = 0 } = document;
-    const [startX, startY] = [frame.x - scrollOffsetX / scale, frame.y - scrollOffsetY / scale];
-    const boxes = new Map<number, number>();
-    for (const [box, node] of layout.nodeIndex.entries()) {
-      if (!boxes.has(node)) boxes.set(node, box);
-    }
-    /** What can be seen of each node's content, and of what is placed freely in it. */
-    const sights: { content: Sight; placed: Sight }[] = [];
-    const whole = { content: frame.sight, placed: frame.sight };
+    const boxes = new Map(layout.nodeIndex.map((node, box) => [node, box] as const).reverse());
+    /** Where each node's content can be seen. A parent comes before its children. */
+    const sights: Sight[] = [];
     for (const [node, backendNodeId] of (nodes.backendNodeId ?? []).entries()) {
-      // A parent comes before its children.
-      const around = sights[nodes.parentIndex?.[node] ?? -1] ?? whole;
-      sights[node] = around;
+      const sight = sights[nodes.parentIndex?.[node] ?? -1] ?? frame.sight;
+      sights[node] = sight;
       const box = boxes.get(node);
       if (box === undefined) continue;
-
       const [x = 0, y = 0, width = 0, height = 0] = layout.bounds[box]!.map((px) => px / scale);
-      const [left, top, bottom] = [startX + x, startY + y, startY + y + height];
-      const [overflow, position] = (layout.styles?.[box] ?? []).map((style) => strings[style]);
-      const sight =
-        position === "fixed" ? frame.sight : around[position === "absolute" ? "placed" : "content"];
+      const left = frame.x + x - scrollOffsetX / scale;
+      const top = frame.y + y - scrollOffsetY / scale;
+      const bottom = top + height;
       const place = placeOf({ backendNodeId, sessionId, name: "" });
       if (top < sight.bottom && bottom > sight.top) view.tops.set(place, top);
 
       const name = strings?.[nodes.nodeName?.[node] ?? -1] ?? "";
+      const overflow = strings?.[layout.styles?.[box]?.[0] ?? -1] ?? "visible";
       const isFrame = /^I?FRAME$/.test(name);
-      // The overflow of these belongs to the view. Without styles, nothing is taken for hidden.
-      const isView = /^(#document|HTML|BODY)$/.test(name);
-      const cuts = isFrame || (overflow && overflow !== "visible" && !isView);
       const isScrolled =
         left <= middle.x && middle.x < left + width && top <= middle.y && middle.y < bottom;
-      const content =
-        cuts && !isScrolled
-          ? { top: Math.max(sight.top, top), bottom: Math.min(sight.bottom, bottom) }
-          : sight;
-      sights[node] = { content, placed: position === "static" ? around.placed : content };
-      if (isFrame) frames.set(place, { x: left, y: top, sight: content });
+      // The overflow of the page's own elements belongs to the view.
+      const cuts = isFrame || (overflow !== "visible" && !/^(#document|HTML|BODY)$/.test(name));
+      if (cuts && !isScrolled)
+        sights[node] = { top: Math.max(sight.top, top), bottom: Math.min(sight.bottom, bottom) };
+      if (isFrame) frames.set(place, { x: left, y: top, sight: sights[node]! });
     }
   }
 
   async function readSession(sessionId: SessionId, holder: UidRecord | undefined) {
-    const params = { computedStyles: ["overflow-y", "position"] };
+    const params = { computedStyles: ["overflow-y"] };
     const snapshot = await tab.send("DOMSnapshot.captureSnapshot", params, sessionId);
     const { documents, strings } = snapshot;
     const [first] = documents;
@@ -77,14 +64,13 @@ export async function viewOf(tab: TabChannel, lines: Line[]): Promise<View> {
       const left = (first.scrollOffsetX ?? 0) / scale;
       view.bottom = view.top + height / scale;
       middle = { x: left + width / scale / 2, y: (view.top + view.bottom) / 2 };
-      frames.set(undefined, { x: left, y: view.top, sight: EVERYTHING });
+      frames.set(undefined, { x: left, y: view.top, sight: { top: -Infinity, bottom: Infinity } });
     }
     /** By document. Each comes after the one that holds it. */
     const holders = [holder && placeOf(holder)];
     for (const [at, document] of documents.entries()) {
-      const y = view.tops.get(holders[at]) ?? 0;
-      const frame = frames.get(holders[at]) ?? { x: 0, y, sight: EVERYTHING };
-      readDocument(document, strings, frame, sessionId);
+      const frame = frames.get(holders[at]);
+      if (frame) readDocument(document, strings, frame, sessionId);
       const { index = [], value = [] } = document.nodes.contentDocumentIndex ?? {};
       for (const [order, inner] of value.entries()) {
         const backendNodeId = document.nodes.backendNodeId?.[index[order] ?? -1];
