@@ -33,6 +33,8 @@ export type Frame = {
   /** The root comes first. */
   axNodes: AXNode[];
   sessionId?: string;
+  /** That of an embedded frame is in the layout of its session's outermost one. */
+  layout?: Protocol.DOMSnapshot.CaptureSnapshotResponse;
   /** The embedded frames, by the node that holds each. */
   frames: Map<AXNode, Frame>;
 };

@@ -66,8 +66,14 @@ export function createReader(tab: TabChannel) {
   }
 
   async function frameOf(sessionId?: string, frameId?: string): Promise<Frame> {
-    const { nodes = [] } = await tab.send("Accessibility.getFullAXTree", { frameId }, sessionId);
-    const frame: Frame = { axNodes: nodes, sessionId, frames: new Map() };
+    const params = { computedStyles: ["overflow-y"] };
+    const [{ nodes = [] }, layout] = await Promise.all([
+      tab.send("Accessibility.getFullAXTree", { frameId }, sessionId),
+      frameId
+        ? undefined
+        : tab.send("DOMSnapshot.captureSnapshot", params, sessionId).catch(() => undefined),
+    ]);
+    const frame: Frame = { axNodes: nodes, sessionId, layout, frames: new Map() };
     const holders = nodes.filter((node) => node.role?.value === "Iframe" && node.backendDOMNodeId);
     if (holders.length === 0) return frame;
 
@@ -164,11 +170,14 @@ export function createReader(tab: TabChannel) {
       records = [];
       return large;
     }
-    const lines = outlineOf(await frameOf());
+    // Only a long page needs its layout, but asking for it later would take longer.
+    const metricsSent = tab.send("Page.getLayoutMetrics", {}).catch(() => undefined);
+    const page = await frameOf();
+    const lines = outlineOf(page);
     records = lines;
     const whole = lines.map(({ text }) => text).join("\n");
     if (whole.length > SNAPSHOT_CHARS) {
-      const view = await viewOf(tab, lines).catch(() => undefined);
+      const view = viewOf(page, await metricsSent);
       const { text, next } = cutSnapshot(lines, view, from);
       nextPart = next;
       return text;
