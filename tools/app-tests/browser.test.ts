@@ -59,6 +59,7 @@ async function readToEnd(agent: Agent, words: RegExp) {
   for (;;) {
     const snapshot = await agent.text("snapshot");
     assert.ok(snapshot.length < 20_500);
+    assert.doesNotMatch(snapshot, /has more above/);
     for (const [found] of snapshot.matchAll(words)) read.add(found);
     const advice = /To read on, scroll with web_act(?: by dy (-?\d+))?/.exec(snapshot);
     if (!advice) return read;
@@ -458,8 +459,9 @@ describe("the agent's verbs", () => {
     const agent = await newAgent(t);
     const column = (name: string, count: number, words: number) =>
       `<div style="flex: 1">${numbered(count, `<p>${"word ".repeat(words)}${name}`)}</div>`;
+    const skip = '<a href="#" style="position: absolute; top: -40px">Skip</a>'.repeat(3);
     for (const [html, count] of [
-      [`<nav style="position: fixed; top: 0">Menu</nav>${column("Part", 600, 25)}`, 600],
+      [`${skip}<nav style="position: fixed; top: 0">Menu</nav>${column("Part", 600, 25)}`, 600],
       [column("Article", 150, 80) + column("Teaser", 60, 10), 210],
       [column("News", 100, 10) + column("Sport", 100, 20) + column("Town", 100, 40), 300],
     ] as const) {

@@ -10,6 +10,8 @@ type Sight = { top: number; bottom: number };
 /** Where on the page a document is shown. */
 type Area = { x: number; y: number; sight: Sight };
 
+const ANYWHERE: Sight = { top: -Infinity, bottom: Infinity };
+
 /** Everything is measured from the corner of the page. Undefined where the debugger didn't tell it. */
 export function viewOf(
   page: Frame,
@@ -35,29 +37,35 @@ export function viewOf(
     const { nodes, layout, scrollOffsetX = 0, scrollOffsetY = 0 } = documents[at]!;
     const boxes = new Map(layout.nodeIndex.map((node, box) => [node, box] as const).reverse());
     const { index = [], value = [] } = nodes.contentDocumentIndex ?? {};
+    const [startX, startY] = [area.x - scrollOffsetX / scale, area.y - scrollOffsetY / scale];
+    // Many pages hide links for screen readers above their top.
+    const whole = { ...area.sight, top: Math.max(area.sight.top, startY) };
     /** Where each node's content can be seen. A parent comes before its children. */
     const sights: Sight[] = [];
+    let rootOverflow = "visible";
     for (const [node, backendNodeId] of (nodes.backendNodeId ?? []).entries()) {
-      const sight = sights[nodes.parentIndex?.[node] ?? -1] ?? area.sight;
+      const sight = sights[nodes.parentIndex?.[node] ?? -1] ?? whole;
       sights[node] = sight;
       const box = boxes.get(node);
       if (box === undefined) continue;
       const [x = 0, y = 0, width = 0, height = 0] = layout.bounds[box]!.map((px) => px / scale);
-      const left = area.x + x - scrollOffsetX / scale;
-      const top = area.y + y - scrollOffsetY / scale;
-      const bottom = top + height;
+      const [left, top, bottom] = [startX + x, startY + y, startY + y + height];
       const place = placeOf({ backendNodeId, sessionId, name: "" });
       if (top < sight.bottom && bottom > sight.top) tops.set(place, top);
 
       const name = strings?.[nodes.nodeName?.[node] ?? -1] ?? "";
       const overflow = strings?.[layout.styles?.[box]?.[0] ?? -1] ?? "visible";
       const isFrame = /^I?FRAME$/.test(name);
-      // The overflow of the page's own elements belongs to the view.
-      const cuts = isFrame || (overflow !== "visible" && !/^(#document|HTML|BODY)$/.test(name));
-      const isScrolled =
+      // The root's overflow belongs to the view, and the body's where the root has none.
+      const isView = name === "HTML" || (name === "BODY" && rootOverflow === "visible");
+      if (name === "HTML") rootOverflow = overflow;
+      const isInMiddle =
         left <= middle.x && middle.x < left + width && top <= middle.y && middle.y < bottom;
-      if (cuts && !isScrolled)
-        sights[node] = { top: Math.max(sight.top, top), bottom: Math.min(sight.bottom, bottom) };
+      if (isFrame || (overflow !== "visible" && !isView)) {
+        if (!isInMiddle)
+          sights[node] = { top: Math.max(sight.top, top), bottom: Math.min(sight.bottom, bottom) };
+        else if (overflow !== "hidden") sights[node] = ANYWHERE;
+      }
       if (!isFrame) continue;
       const inner = { x: left, y: top, sight: sights[node] };
       areas.set(place, inner);
@@ -72,6 +80,6 @@ export function viewOf(
       readFrame(frame, areas.get(placeOf({ backendNodeId, sessionId, name: "" })));
     }
   }
-  readFrame(page, { x, y, sight: { top: -Infinity, bottom: Infinity } });
+  readFrame(page, { x, y, sight: ANYWHERE });
   return { top: y, bottom: y + height, tops };
 }
