@@ -63,7 +63,8 @@ async function readToEnd(agent: Agent, words: RegExp) {
     for (const [found] of snapshot.matchAll(words)) read.add(found);
     const advice = /To read on, scroll with web_act(?: by dy (-?\d+))?/.exec(snapshot);
     if (!advice) return read;
-    await agent.act("scroll", { dy: advice[1] && Number(advice[1]) });
+    const scrolled = await agent.act("scroll", { dy: advice[1] && Number(advice[1]) });
+    assert.match(scrolled, /^Scrolled|Take a new web_snapshot to read on\.$/);
   }
 }
 
@@ -125,7 +126,7 @@ describe("the agent's verbs", () => {
     const button = `<button onclick="this.textContent = 'Paid'">Pay</button>`;
     for (const origin of [site.address, site.otherSite]) {
       const middle = site.page(`<iframe src="${site.page(button, origin)}"></iframe>`);
-      const framed = `<iframe src="${middle}" style="margin-top: 200px"></iframe>`;
+      const framed = `<iframe src="${middle}" style="margin-top: 200px; padding: 30px"></iframe>`;
       const cover = `<b style="position: fixed; inset: 0" onclick="this.remove()">We use cookies</b>`;
       await agent.visit(site.page(framed + cover));
       await assert.rejects(agent.click('button "Pay"'), /it is covered by <b> "We use cookies"\.$/);
@@ -194,6 +195,11 @@ describe("the agent's verbs", () => {
       await agent.click('"Save as"'),
       /\n.* only the member can choose: show them the tab/,
     );
+
+    // Such a page's body has no height.
+    const layers = `<style>body { overflow: hidden } div { position: absolute; inset: 0 }</style>`;
+    await agent.visit(site.page(`${layers}<div><button>Save</button></div><div>Sure?</div>`));
+    await assert.rejects(agent.click('"Save"'), /it is covered by <div> "Sure\?"\.$/);
 
     for (const url of ["file:///etc/passwd", "javascript:alert(1)", "http://127.0.0.1:1"]) {
       await assert.rejects(agent.text("navigate", { url }), /^Error: The page could not be loaded/);
@@ -483,6 +489,7 @@ describe("the agent's verbs", () => {
       <select>${"<option>Time zone".repeat(1000)}</select><textarea>${"A line of text\n".repeat(2000)}</textarea>`;
     for (const [url, count] of [
       [site.page(`${aside}${numbered(1000, "<p>")}`), 1000],
+      [site.page(`<select>${numbered(1000, "<option>")}</select>`), 1000],
       [framed(site.address), 1000],
       [framed(site.otherSite), 1000],
       [`${site.address}/log`, 3000],

@@ -30,22 +30,23 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
     const piece = [...range.getClientRects()].find(({ width, height }) => width && height);
     return piece && { x: piece.x + piece.width / 2, y: piece.y + piece.height / 2 };
   }
-  const { x, y, width, height } = element.getBoundingClientRect();
-  function isInElement(text: PageNode) {
-    const at = middleOf(text);
-    return at && at.x > x && at.x < x + width && at.y > y && at.y < y + height;
-  }
-  // The first text of the element: in the middle of an open folder lies one of its entries.
+  const box = element.getBoundingClientRect();
+  const isInBox = ({ x, y }: Point) =>
+    x > box.x && x < box.x + box.width && y > box.y && y < box.y + box.height;
+  // Its first text: in the middle of an open folder lies one of its entries.
   const texts = window.document.createTreeWalker(this, 4);
   let part = texts.nextNode();
-  while (part && !isInElement(part)) part = texts.nextNode();
+  while (part && !isInBox(middleOf(part) ?? box)) part = texts.nextNode();
 
   const placeToClick = () => {
     if (!inner) return middleOf(part ?? this);
     const { x, y, width } = element.getBoundingClientRect();
     const scale = width / element.offsetWidth || 1;
-    const { clientLeft, clientTop } = element;
-    return { x: x + (clientLeft + inner.x) * scale, y: y + (clientTop + inner.y) * scale };
+    const { paddingLeft, paddingTop } = window.getComputedStyle(element);
+    return {
+      x: x + (element.clientLeft + parseFloat(paddingLeft) + inner.x) * scale,
+      y: y + (element.clientTop + parseFloat(paddingTop) + inner.y) * scale,
+    };
   };
   const hitAt = (place?: Point) =>
     place ? element.getRootNode().elementFromPoint(place.x, place.y) : null;
@@ -94,14 +95,14 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
   if (labels.length > 0 && isHidden) return null;
   const words = hit.getAttribute("aria-label") || hit.innerText || "";
   const shown = words.replace(/\s+/g, " ").trim().slice(0, 60);
-  // Many components hold the options of a list twice: unseen for screen readers, and as drawn.
-  const hides = (box: PageNode) =>
-    (box.offsetWidth <= 1 || box.offsetHeight <= 1) &&
-    window.getComputedStyle(box).overflowY === "hidden";
-  let around: PageNode | null = element;
-  while (around && !around.contains(hit) && !hides(around)) around = around.parentElement;
-  const isHiddenBox = around && !around.contains(hit);
-  const advice = isHiddenBox
+  /** Many components hold the options of a list twice: unseen for screen readers, and as drawn. */
+  const isUnseen = (box: PageNode | null): boolean =>
+    !!box &&
+    !box.contains(hit) &&
+    ((Math.min(box.offsetWidth, box.offsetHeight) <= 1 &&
+      window.getComputedStyle(box).overflowY === "hidden") ||
+      isUnseen(box.parentElement));
+  const advice = isUnseen(element)
     ? ", and never shown itself: click what the page shows in its place"
     : "";
   return `it is covered by <${hit.localName}>${shown && ` "${shown}"`}${advice}`;

@@ -86,5 +86,7 @@ export type PageGlobal = {
   getSelection(): { modify(...how: ["move", "forward", "documentboundary"]): void } | null;
   innerWidth: number;
   innerHeight: number;
-  getComputedStyle(element: PageNode): { overflowY: string; pointerEvents: string };
+  getComputedStyle(
+    element: PageNode,
+  ): Record<"overflowY" | "pointerEvents" | "paddingLeft" | "paddingTop", string>;
 };
