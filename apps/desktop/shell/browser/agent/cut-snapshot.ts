@@ -20,7 +20,6 @@ export const placeOf = ({ backendNodeId, sessionId }: UidRecord): Place =>
 
 /** Begins at the line `from` or else at the view; without both, at the page's top. */
 export function cutSnapshot(lines: Line[], view?: View, from?: Line) {
-  const topOf = (line: Line) => view?.tops.get(placeOf(line));
   // Another page may have an element of the same id.
   const isFrom = (line: Line) => placeOf(line) === placeOf(from!) && line.name === from!.name;
   const found = from ? lines.findIndex(isFrom) : -1;
@@ -47,8 +46,9 @@ export function cutSnapshot(lines: Line[], view?: View, from?: Line) {
   let next: NextPart | undefined;
   const left = lines.length - end - inFront.length;
   if (left > 0) {
-    const top = lines.slice(end).map(topOf).find(Number.isFinite);
-    const dy = Math.floor((top ?? 0) - (view?.top ?? 0)) || undefined;
+    const tops = lines.slice(end).map((line) => view?.tops.get(placeOf(line)));
+    const top = tops.find((known) => known !== undefined) ?? Number.NaN;
+    const dy = Math.floor(top - (view?.top ?? 0)) || undefined;
     next = { line: lines[end]!, dy };
     notes.push(
       `The page goes on after [${lines[end - 1]!.uid}], ${left} more lines. To read on, scroll with web_act${dy ? ` by dy ${dy}` : ""} and take a new web_snapshot.`,
