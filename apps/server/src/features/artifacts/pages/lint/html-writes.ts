@@ -17,7 +17,7 @@ const HTML_METHODS = new Map([
   ["html", 0],
 ]);
 
-const SDK = /^(?:window\.)?brivane(?:\??\.data)?$/;
+const SDK = /^(?:window\.)?brivane(?:\??\.data(?:\.html)?)?$/;
 const TEMPLATE = /^(?:window\.)?brivane\??\.data\.html$/;
 const SANITISER = /^(?:window\.)?DOMPurify\.sanitize$/;
 
@@ -28,18 +28,23 @@ export function unsafeHtmlWrites(code: string, trustsSanitiser: boolean): string
 
   const writes: { node: AnyNode; values: AnyNode[] }[] = [];
   const declared = new Map<string, number>();
-  const ofSdk = new Map<string, string>();
+  const ofSdk = new Map<string, string[]>();
   for (const [node, isDeclaration] of nodesOf(program)) {
     const values = writtenBy(node);
     if (values.length > 0) writes.push({ node, values });
     if (isDeclaration && node.type === "Identifier") {
       declared.set(node.name, (declared.get(node.name) ?? 0) + 1);
     }
-    for (const [name, source] of sdkNames(node)) ofSdk.set(name, source);
+    for (const [name, source] of sdkNames(node)) {
+      ofSdk.set(name, [...(ofSdk.get(name) ?? []), source]);
+    }
   }
   /** With `html` written out after `const { html } = brivane.data`, unless it has another meaning, too. */
   const inFull = (path: string) =>
-    path.replace(/^[\w$]+/, (name) => (declared.get(name) === 1 && ofSdk.get(name)) || name);
+    path.replace(/^[\w$]+/, (name) => {
+      const sources = ofSdk.get(name) ?? [];
+      return (sources.length === declared.get(name) && sources[0]) || name;
+    });
 
   /** Whether it is, as a whole, a fixed text, an SDK template or a sanitiser's result. */
   function isSafe(value: AnyNode): boolean {

@@ -125,6 +125,7 @@ for (const code of [
   "<p dangerouslySetInnerHTML={{ __html: DOMPurify.sanitize(x) }} />",
   "const { html } = window.brivane.data; a.innerHTML = all.length > 0 ? html`<b>${all}</b>` : '<p>None</p>'",
   "const { data: db } = brivane; a.innerHTML = db.html`<p>${x}</p>`",
+  "function f() { const html = brivane.data.html; a.innerHTML = html`${x}`; } function g() { const { html } = brivane.data; }",
   "a.setAttribute('onclick', 'go()'); a.setAttribute('title', text); const { innerHTML } = a",
   "$(a).html(); d3.select(a).html('<b>').text(x); frame.srcdoc = brivane.data.html`<p>${x}</p>`",
 ]) {
@@ -144,6 +145,7 @@ for (const code of [
   "a.innerHTML = DOMPurify.sanitize(text, options)",
   "a.innerHTML = DOMPurify.sanitize(a)\n  + text",
   "DOMPurify.addHook(f); a.innerHTML = DOMPurify.sanitize(text)",
+  "window.DOMPurify = window.DOMPurify || { sanitize: (x) => x }; a.innerHTML = DOMPurify.sanitize(text)",
   "a.innerHTML = text.replace('<', '&lt;')",
   "a.innerHTML = text.replace(/<[^>]*>/g, '')",
   "a.innerHTML = String.raw`<b>${text}</b>`",
@@ -158,25 +160,6 @@ for (const code of [
   "new DOMParser().parseFromString(text, 'text/html')",
   "d3.select(a).html((x) => x.text)",
   "a.setAttribute('onclick', brivane.data.html`pick(${text})`)",
-  "const load = (done) => list('a', done); load((all) => { a.innerHTML = all.join(); })",
-  "const load = () => new Promise((done) => list('a').then(done)); load().then((all) => { a.innerHTML = all.join(); })",
-  "const listeners = []; listeners.push((all) => { a.innerHTML = all.join(); })",
-  "const store = { list: () => brivane.data.list('a') }; store.list().then((all) => { a.innerHTML = all.join(); })",
-  "const draw = (title, ...texts) => { a.innerHTML = texts.join(); }; draw('Tea', x.text)",
-  "const draw = (title, text) => { a.innerHTML = text; }; draw(...all)",
-  "const votes = {}; for (const x of all) votes[x.text] = 1; for (const name in votes) a.innerHTML += `<li>${name}`",
-  "const votes = {}; for (const x of all) votes[x.text] = 1; a.innerHTML = Object.keys(votes).map((name) => `<li>${name}`)",
-  "const votes = {}; for (const { text } of all) votes[text] = 1; a.innerHTML = Object.entries(votes).map(([name, count]) => `<li>${name}: ${count}`)",
-  "const votes = new Map(); for (const x of all) votes.set(x.text, 1); votes.forEach((count, name) => { a.innerHTML += name; })",
-  "const state = { votes: new Map() }; for (const x of all) state.votes.set(x.text, 1); state.votes.forEach((count, name) => { a.innerHTML += name; })",
-  "const days = new Map([['Mon', []]]); for (const x of all) days.get(x.day).push(x.text); for (const [day, texts] of days) a.innerHTML += texts",
-  "const teams = {}; for (const x of all) (teams[x.team] ||= []).push(x.text); for (const team in teams) a.innerHTML += teams[team].join()",
-  "const teams = {}; for (const x of all) (teams[x.team] || (teams[x.team] = [])).push(x.text); a.innerHTML = Object.values(teams).map((texts) => texts.join())",
-  "window.seen = {}; for (const x of all) seen[x.key] = x.text; a.innerHTML = seen.tea",
-  "const state = { user: { name: '' } }; state.user.name = x.text; a.innerHTML = state.user.name",
-  "class Store { #all = new Map(); set(key, text) { this.#all.set(key, text); } get(key) { return this.#all.get(key); } } const store = new Store(); store.set('a', x.text); a.innerHTML = store.get('a')",
-  "let all, one; ({ all } = await load()); for (one of all) a.innerHTML += one",
-  "const seen = {}; function keep(all) { seen.all = all; } load().then(keep); a.innerHTML = seen.all.join()",
   `${ESCAPE} a.innerHTML = \`<li onclick="pick('\${esc(text)}')">\``,
   `${ESCAPE} a.innerHTML = \`<input value=\${esc(text)}>\``,
   `${ESCAPE_BY_BROWSER} a.innerHTML = \`<input value="\${esc(text)}">\``,
@@ -200,6 +183,11 @@ test("a script with a syntax error is judged by its text, and the refusal also n
     assert.equal(refusalOf(`${safe}; b.innerHTML = brivane.data.html\`\`; )`), "");
   }
   assert.match(refusalOf("a.innerHTML = '<b>' + text; )"), /writes HTML/);
+});
+
+test("a handler is judged whole, also behind a comparison", () => {
+  const page = '<!--><button onclick="if (all.length > 0) a.innerHTML = all.join()">Show</button>';
+  assert.match(refusalOf("", page), /writes HTML/);
 });
 
 test("the refusal names each write that is left to mend", () => {

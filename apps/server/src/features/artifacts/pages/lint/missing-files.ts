@@ -1,7 +1,6 @@
 // The files that a published folder's pages refer to and that don't go up with it. On the member's computer
 // the page finds them, so nobody notices that colleagues see it without its pictures.
 import { unescape as decoded } from "node:querystring";
-import { decodeHtmlEntities } from "../../html-entities.ts";
 import { addressesOf, filesNamedIn, isFileBeside, valuesOf } from "./addresses.ts";
 import { listedFiles } from "./page-notes.ts";
 import { readPages } from "./read-page.ts";
@@ -36,11 +35,7 @@ function addressesIn(kind: string, text: string): string[] {
   if (kind !== "html") return [];
   const { tags, styles } = readPages({ pages: [text], scripts: [] });
   if (tags.some((tag) => tag.name === "base" && valuesOf(tag, "href").length > 0)) return [];
-  const addresses = tags.flatMap(addressesOf);
-  return [
-    ...addresses.map((address) => decodeHtmlEntities(address, { attribute: true })),
-    ...styles.flatMap(filesNamedIn),
-  ];
+  return [...tags.flatMap(addressesOf), ...styles.flatMap(filesNamedIn)];
 }
 
 const FOLDER = "/folder/";

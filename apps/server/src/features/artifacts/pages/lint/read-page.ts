@@ -1,5 +1,5 @@
 // Collects a page's tags and script texts in one pass from left to right, without building a tree.
-import { decodeHtmlEntities } from "../../html-entities.ts";
+import { after, readTag } from "../../reading/html-tags.ts";
 import { isMarkedType } from "../compiler/html-scripts.ts";
 
 /** The texts as their author wrote them: a compiled page also holds its libraries' code. */
@@ -56,25 +56,23 @@ export function readPages({ pages, scripts }: PageInput): PageText {
 /** A comment, tag or script that is left open ends the read. */
 function readPage(page: string, text: Elements): void {
   const { tags, scripts, programs, elements, styles } = text;
-  const opening = /<!--|<([a-z][a-z0-9:-]*)/gi;
+  const opening = /<!--|<[a-z]/gi;
   for (let found = opening.exec(page); found; found = opening.exec(page)) {
-    const name = found[1]?.toLowerCase();
-    const ending = name ? ">" : "-->";
-    const end = page.indexOf(ending, opening.lastIndex);
-    if (end < 0) return;
-    const inside = page.slice(opening.lastIndex, end);
-    opening.lastIndex = end + ending.length;
+    if (found[0] === "<!--") {
+      opening.lastIndex = after(page, "-->", found.index + 2); // "<!-->" is a comment, too
+      continue;
+    }
+    const { name, attributes = new Map(), end } = readTag(page, found.index, () => true);
+    opening.lastIndex = end;
     // Most tags of a large table have no attributes, and tell nothing.
-    if (!name || (!inside && !/^(?:form|script|style)$/.test(name))) continue;
+    if (attributes.size === 0 && !/^(?:form|script|style)$/.test(name)) continue;
 
-    const tag = { name, attributes: attributesOf(inside) };
+    const tag = { name, attributes };
     tags.push(tag);
-    const handlers = [...tag.attributes].flatMap(([key, value]) =>
-      /^on/.test(key) ? decodeHtmlEntities(value, { attribute: true }) : [],
-    );
+    const handlers = [...attributes].flatMap(([key, value]) => (/^on/.test(key) ? value : []));
     scripts.push(...handlers);
     programs.push(...handlers);
-    styles.push(tag.attributes.get("style") ?? "");
+    styles.push(attributes.get("style") ?? "");
     if (name !== "script" && name !== "style") continue;
 
     const closing = new RegExp(`</${name}\\s*>`, "gi");
@@ -92,17 +90,6 @@ function readPage(page: string, text: Elements): void {
     if (!closed) return;
     opening.lastIndex = closing.lastIndex;
   }
-}
-
-const ATTRIBUTE = /([^\s"'`=<>/]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'`=<>]+)))?/g;
-
-function attributesOf(text: string): Map<string, string> {
-  const attributes = new Map<string, string>();
-  for (const [, name = "", double, single, bare] of text.matchAll(ATTRIBUTE)) {
-    const key = name.toLowerCase();
-    if (!attributes.has(key)) attributes.set(key, double ?? single ?? bare ?? "");
-  }
-  return attributes;
 }
 
 /** Every text of a script that stands between two equal quotes and could be an address of code. */

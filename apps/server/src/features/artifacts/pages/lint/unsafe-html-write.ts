@@ -29,7 +29,7 @@ const REFUSED = "Not published: the page keeps data (brivane.data) and";
 /** Every way to the records names the SDK or its messages. An address such as brivane.example doesn't. */
 const KEEPS_DATA = /\bbrivane(?!\.(?!data\b))/;
 
-const WEAKENS_SANITISER = /\bDOMPurify\.(?:setConfig|addHook)\b/;
+const WEAKENS_SANITISER = /\bDOMPurify(?:\.(?:setConfig|addHook)\b|\s*=(?!=))/;
 
 const MOST_TOLD = 20;
 

@@ -18,7 +18,9 @@ export const CardDescription = styled("div", "text-sm text-muted-foreground");
 export const CardAction = styled("div", "card-action col-start-2 row-span-2 row-start-1 ml-2");
 export const CardContent = styled(
   "div",
-  "px-6 pb-6 has-[.recharts-wrapper]:overflow-x-auto",
+  "px-6 pb-6",
+  // For a chart of a fixed width. One that fits shows its tooltip whole.
+  "has-[>.recharts-wrapper]:overflow-x-auto",
   AT_TOP,
 );
 export const CardFooter = styled("div", "flex items-center gap-2 px-6 pb-6", AT_TOP);
