@@ -42,8 +42,10 @@ test("a write whose caller has given up is no longer asked about, nor made", asy
   const caller = new AbortController();
   const asked = requireApproval({ approvals, request: caller }, write);
   caller.abort();
+  const askedLate = requireApproval({ approvals, request: caller }, write);
   assert.deepEqual(approvals.list(), []);
   await assert.rejects(asked, { code: "write_denied" });
+  await assert.rejects(askedLate, { code: "write_denied" });
 });
 
 test("where approval is automatic nothing waits", async () => {

@@ -46,7 +46,9 @@ export function createApprovalService({ mode, timeoutMs }: ServerConfig["approva
           Math.min(timeoutMs, LONGEST_TIMER_MS),
         ).unref();
         waiting.set(id, { pending: { id, ...request, requestedAt: Date.now() }, decide });
-        signal?.addEventListener("abort", () => decide(false, "withdrawn"));
+        const withdraw = () => decide(false, "withdrawn");
+        if (signal?.aborted) withdraw();
+        else signal?.addEventListener("abort", withdraw);
       });
     },
 
