@@ -6,7 +6,7 @@ import { BRIVANE_UPSTREAM_BASE } from "@ombrelay/foundation/build/build-settings
 import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { isErrorType } from "@ombrelay/telemetry";
 import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
-import { isMemberRequest, mayAnswerAgent } from "../core/desktop-slots/member-request.ts";
+import { isMemberRequest } from "../core/desktop-slots/member-request.ts";
 import { stopChat } from "../core/engine-client/chats-of-projects.ts";
 import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { isEventStream } from "../core/engine-client/event-stream.ts";
@@ -25,15 +25,17 @@ import {
 } from "../core/state/runtime-database.ts";
 import type { ResolveWorkspace } from "../core/workspaces/resolve.ts";
 import {
-  assertOpencodeProxyAllowed,
   chatPostOf,
   deletedChatOf,
-  normalizeOpencodeProxyPath,
+  type EngineRequest,
+  readEngineRequest,
   TURN_ACTIONS,
-} from "../engine/proxy/gates.ts";
+} from "../engine/proxy/engine-request.ts";
+import { assertOpencodeProxyAllowed } from "../engine/proxy/gates.ts";
 import type { PermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import {
   keptRequest,
+  type ProxyInput,
   parseWorkspaceMount,
   parseWorkspaceOpencodeMount,
   proxyOpencodeRequest,
@@ -65,6 +67,9 @@ const HANDED_OVER = ["prompt_async", "command"];
 /** After Stop or an undo, what still waits would go on with the very thing that the member took back. */
 const TAKING_BACK = ["abort", "revert"];
 
+/** A request that may reach the engine of its workspace. */
+type Sent = Pick<ProxyInput, "request" | "url" | "asked" | "workspace" | "call">;
+
 /** What the request's log line records besides the response. */
 type Seen = { auth: AuthMode; proxyService?: string; proxyBaseUrl?: string; error?: string };
 
@@ -83,6 +88,41 @@ export function createPipeline(needs: Needs) {
     ...services
   } = needs;
   const { config, tokens } = services;
+
+  /** Ends the work that a Stop, an undo or a chat's deletion takes back, also while it still waits. */
+  async function stopTakenBack(asked: EngineRequest, workspace: WorkspaceInfo | undefined) {
+    const deleted = deletedChatOf(asked);
+    const stopped = deleted ?? chatPostOf(asked, TAKING_BACK);
+    if (stopped) waitingMessages.stop(({ chat }) => chat === stopped);
+    if (deleted && workspace) {
+      await stopChat(createWorkspaceOpencodeClient(config, workspace), deleted);
+    }
+  }
+
+  /** Sends the request on at once, and a message when its project is ready for it. */
+  function sendToEngine(sent: Sent): Promise<HttpResponse> {
+    const { request, asked, workspace } = sent;
+    const send = (whole: HttpRequest, stopped?: AbortSignal) => {
+      const input = { ...sent, request: whole, config, permissions, stopped };
+      return messages.watch(asked, () => proxyOpencodeRequest(input));
+    };
+    const chat = chatPostOf(asked, TURN_ACTIONS);
+    if (!chat || !workspace) return send(request);
+    const isHandedOver = HANDED_OVER.includes(asked.action);
+    const whole = isHandedOver ? keptRequest(request) : Promise.resolve(request);
+    // A Stop counts while a large attachment is still coming in. What fails then is said in its turn.
+    whole.catch(() => undefined);
+    const message = { workspace, chat, isHandedOver };
+    return waitingMessages.hold(message, async (stopped) => send(await whole, stopped));
+  }
+
+  /** Tells the server's other parts what the engine has done. */
+  async function noteDone(asked: EngineRequest, workspace: WorkspaceInfo | undefined) {
+    const chat = asked.member && chatPostOf(asked, TURN_ACTIONS);
+    if (chat && workspace) await onMemberMessage?.(workspace.id, chat);
+    const deleted = deletedChatOf(asked);
+    if (deleted) await onChatDeleted?.(deleted);
+  }
 
   return async (request: HttpRequest, call: RequestCall): Promise<HttpResponse> => {
     const began = performance.now();
@@ -141,7 +181,7 @@ export function createPipeline(needs: Needs) {
     /** Forwards to an engine. An unexpected failure is returned without its cause. */
     const forward = async (
       label: string,
-      proxyPath: string,
+      path: string,
       findWorkspace: () => Promise<WorkspaceInfo | undefined>,
       counter?: Needs["usage"],
     ): Promise<HttpResponse> => {
@@ -150,42 +190,18 @@ export function createPipeline(needs: Needs) {
       try {
         const actor = await requireClient(request, tokens);
         const revocation = tokens.revocationOf(actor.tokenHash);
-        const member = isMemberRequest(request);
-        const mayAnswer = mayAnswerAgent(request, actor);
-        assertOpencodeProxyAllowed(actor, request.method, proxyPath, member, mayAnswer);
+        const asked = readEngineRequest(request.method, path, isMemberRequest(request));
+        assertOpencodeProxyAllowed(actor, asked);
         const workspace = await findWorkspace();
         seen.proxyService = "opencode";
         seen.proxyBaseUrl = workspace?.baseUrl?.trim() || undefined;
-        const sent = {
-          method: request.method,
-          path: normalizeOpencodeProxyPath(proxyPath),
-          member,
-        };
-        const chat = workspace && chatPostOf(sent.method, sent.path, TURN_ACTIONS);
-        const isHandedOver = Boolean(chatPostOf(sent.method, sent.path, HANDED_OVER));
-        const forwarded = isHandedOver ? keptRequest(request) : Promise.resolve(request);
-        // A Stop counts while a large attachment is still coming in. What fails then is said in its turn.
-        forwarded.catch(() => undefined);
-        const toDelete = deletedChatOf(request.method, proxyPath);
-        const stopped = toDelete ?? chatPostOf(sent.method, sent.path, TAKING_BACK);
-        if (stopped) waitingMessages.stop((message) => message.chat === stopped);
-        if (toDelete && workspace) {
-          await stopChat(createWorkspaceOpencodeClient(config, workspace), toDelete);
-        }
-        const input = { config, url, workspace, proxyPath, permissions, call };
-        const send = async (signal?: AbortSignal) => {
-          const whole = { ...input, request: await forwarded, stopped: signal };
-          return messages.watch(sent, () => proxyOpencodeRequest(whole));
-        };
-        const answer = await (chat
-          ? waitingMessages.hold({ workspace, chat, isHandedOver }, send)
-          : send());
+        await stopTakenBack(asked, workspace);
+        const answer = await sendToEngine({ request, url, asked, workspace, call });
         const events = isEventStream(answer) && contentOf(answer);
         if (events instanceof Readable) addAbortSignal(revocation, events);
-        if (counter && workspace)
-          noteMemberMessage(counter, { ...sent, workspaceId: workspace.id, ok: answer.ok });
-        if (chat && member && answer.ok) await onMemberMessage?.(workspace.id, chat);
-        if (toDelete && answer.status < 300) await onChatDeleted?.(toDelete);
+        if (workspace)
+          noteMemberMessage(counter, asked, { workspaceId: workspace.id, ok: answer.ok });
+        if (answer.ok) await noteDone(asked, workspace);
         return finalize(answer);
       } catch (error) {
         return refuse(error);

@@ -137,12 +137,15 @@ test("Stop also ends a message whose attachment is still coming in", async (t) =
 });
 
 test("a chat's work is stopped before the chat is deleted", async (t) => {
-  const { baseUrl, asked } = await startRecordingEngine(t, { "DELETE /session/ses_1": true });
+  const { baseUrl, asked } = await startRecordingEngine(t, {
+    "DELETE /session/ses_1": true,
+    "DELETE //session/ses_1": true,
+  });
   const { ask, config } = await runServer(t, { options: { opencodeBaseUrl: baseUrl } });
-  for (const route of ["opencode/session/ses_1", "sessions/ses_1"]) {
+  for (const route of ["opencode/session/ses_1", "opencode//session/ses_1", "sessions/ses_1"]) {
     const { status } = await ask(`DELETE /workspace/${config.workspaces[0]?.id}/${route}`);
     assert.equal(status, 200, route);
-    const toChat = asked.splice(0).map(({ request }) => request.split("?")[0]);
+    const toChat = asked.splice(0).map(({ request }) => request.split("?")[0]?.replace("//", "/"));
     assert.deepEqual(
       toChat.filter((request) => request?.includes("ses_1")),
       ["POST /session/ses_1/abort", "DELETE /session/ses_1"],

@@ -21,7 +21,7 @@ import {
 } from "./client.ts";
 import { parseOpencodeErrorBody } from "./engine-folder.ts";
 import { createListCheck } from "./list-check.ts";
-import { engineStateAfterNoAnswer, engineStateAfterRestart } from "./restarts.ts";
+import { askRunningEngine } from "./restarts.ts";
 
 /** The data of the engine's response to a call of the route that `path` names. */
 const answerOf = async (call: Promise<EngineResult>, path: string) =>
@@ -58,18 +58,14 @@ export async function listChats(
   const recorded = await config.chatRecord?.list(workspace, query);
   if (recorded) return recorded;
   const read = async () => {
-    // An engine that was started again has another address.
-    await engineStateAfterRestart(config);
     const current = findWorkspace(config.workspaces, workspace.id) ?? workspace;
     const client = createWorkspaceOpencodeClient(config, current);
     return (query.search ? searchSessions : listWorkspaceSessions)(client, query);
   };
-  const list = await read().catch(async (error: unknown) => {
-    // The window would alarm the member about an engine that is back in a moment.
-    const isSilent = error instanceof ApiError && error.code === "opencode_unreachable";
-    if (!isSilent || (await engineStateAfterNoAnswer(config)) !== "restarting") throw error;
-    return read();
-  });
+  // The window would alarm the member about an engine that is back in a moment.
+  const isSilent = (error: unknown) =>
+    error instanceof ApiError && error.code === "opencode_unreachable";
+  const list = await askRunningEngine(config, read, isSilent);
   void config.chatRecord?.fill(workspace);
   return list;
 }

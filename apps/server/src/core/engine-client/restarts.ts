@@ -30,3 +30,23 @@ export const engineStateAfterNoAnswer = (config: Managed) =>
 /** Its state once a restart that is under way has ended, or has taken too long. */
 export const engineStateAfterRestart = (config: Managed, signal?: AbortSignal) =>
   stateAfter("restarting", config, RESTART_WAIT_MS, signal);
+
+/**
+ * Calls `ask` once a restart that is under way has ended, and again if the engine turns out to have ended
+ * unnoticed and `mayRepeat` allows it after the error. By then the engine has another address.
+ */
+export async function askRunningEngine<Answer>(
+  config: Managed,
+  ask: () => Promise<Answer>,
+  mayRepeat: (error: unknown) => boolean,
+  signal?: AbortSignal,
+): Promise<Answer> {
+  await engineStateAfterRestart(config, signal);
+  try {
+    return await ask();
+  } catch (error) {
+    if (!mayRepeat(error) || (await engineStateAfterNoAnswer(config)) !== "restarting") throw error;
+    await engineStateAfterRestart(config, signal);
+    return ask();
+  }
+}

@@ -8,16 +8,17 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { HttpResponse } from "../../core/http/messages.ts";
 import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
 import { redactConfigSecrets, redactConfigSecretsDeep } from "../configuration/secret-masking.ts";
+import type { EngineRequest } from "./engine-request.ts";
 
 type Change = (value: unknown) => unknown;
 
-/** How the response for a path, given as its segments, is changed; undefined for most. */
+/** How the response to a request is changed; undefined for most. */
 export function changeOf(
-  [first, second]: readonly string[],
-  { config, isMember }: { config: ServerConfig; isMember: boolean },
+  { segments: [first, second], member }: EngineRequest,
+  config: ServerConfig,
 ): Change | undefined {
   if (first === "mcp" && second === undefined) return (states) => withPlainStates(states, config);
-  return (first === "config" || first === "provider") && !isMember ? masked : undefined;
+  return (first === "config" || first === "provider") && !member ? masked : undefined;
 }
 
 /** The response with its value changed. Throws when it isn't JSON, since secrets may then be in it. */

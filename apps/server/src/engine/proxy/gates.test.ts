@@ -5,29 +5,15 @@ import { join } from "node:path";
 import { after, before, test } from "node:test";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import type { Actor } from "../../core/http/actor.ts";
+import { readEngineRequest } from "./engine-request.ts";
 import {
   assertOpencodeProxyAllowed,
   confineOpencodeRequest,
   heldOpencodeDirectories,
-  promptRoutePath,
-  repliedRequestOf,
   setsSessionPermission,
 } from "./gates.ts";
 
 const actorOf = (scope: string) => ({ type: "remote", tokenHash: "", scope }) as Actor;
-
-test("a reply is traced to its permission request, however the engine's path is spelled", () => {
-  for (const path of [
-    "/opencode/permission/per_1/reply",
-    "/opencode//PERMISSION%2Fper_1/repl%79",
-    "/session/ses_1/permissions/per_1;x",
-    "/api/session/ses_1/permission/per_1/reply",
-  ]) {
-    assert.equal(repliedRequestOf("POST", path), "per_1", path);
-  }
-  assert.equal(repliedRequestOf("GET", "/permission"), undefined);
-  assert.equal(repliedRequestOf("POST", "/session/ses_1/message"), undefined);
-});
 
 /** What a collaborator's token gets: "open", "window" for the desktop's own window alone, "closed". */
 for (const [request, access] of [
@@ -53,7 +39,7 @@ for (const [request, access] of [
   ["GET /opencode/global/config", "window"],
   ["PUT /opencode/provider/brivane", "window"],
   ["POST /opencode/experimental/session/move", "closed"],
-  ["POST /opencode/Experimental%2Fsession;x/MOVE", "closed"],
+  ["POST /opencode/Experimental%2Fsession%3Bx/MOVE", "closed"],
   ["POST /opencode/api/session", "closed"],
   ["POST /opencode/%2Fapi/session", "closed"],
   ["POST /opencode/API;x/session", "closed"],
@@ -63,7 +49,8 @@ for (const [request, access] of [
     const [method = "", path = ""] = request.split(" ");
     const allows = (scope: string, fromWindow: boolean) => {
       try {
-        assertOpencodeProxyAllowed(actorOf(scope), method, path, fromWindow);
+        const asked = readEngineRequest(method, path, fromWindow);
+        assertOpencodeProxyAllowed(actorOf(scope), asked);
         return true;
       } catch (error) {
         assert.equal((error as { status?: number }).status, 403);
@@ -88,16 +75,9 @@ for (const { request, body, sets } of [
 ]) {
   test(`${request} with ${body} ${sets ? "sets" : "leaves"} the chat's rules`, () => {
     const [method = "", path = ""] = request.split(" ");
-    assert.equal(setsSessionPermission(method, path, Buffer.from(body)), sets);
+    assert.equal(setsSessionPermission(readEngineRequest(method, path), Buffer.from(body)), sets);
   });
 }
-
-test("A prompt's path is read through every spelling", () => {
-  assert.equal(
-    promptRoutePath("/opencode//Session/ses_1%2Fmessage%3Bx/y"),
-    "/session/ses_1/message",
-  );
-});
 
 let root = "";
 before(async () => {

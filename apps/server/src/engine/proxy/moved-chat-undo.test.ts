@@ -3,18 +3,7 @@ import { writeFileSync } from "node:fs";
 import { test } from "node:test";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
-import { holdMovedChatUndo, revertedSessionOf } from "./moved-chat-undo.ts";
-
-for (const [method, path, chat] of [
-  ["post", "/Session//ses_A/REVERT;x=1", "ses_A"],
-  ["POST", "/session%2Fses_A/unrevert", "ses_A"],
-  ["GET", "/session/ses_A/revert", null],
-  ["POST", "/session/ses_A/message", null],
-  ["POST", "/session/ses_A/revert/extra", null],
-] as const) {
-  test(`${method} ${path} undoes ${chat}`, () =>
-    assert.equal(revertedSessionOf(method, path), chat));
-}
+import { holdMovedChatUndo } from "./moved-chat-undo.ts";
 
 test("an undo waits for its chat's history, and is refused when that doesn't come", async (t) => {
   const roots = serverRoots({ env: { OMBRELAY_MACHINE_ROOT: await temporaryFolder(t) } });

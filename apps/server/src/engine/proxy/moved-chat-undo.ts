@@ -7,17 +7,8 @@ import { readChatsState } from "@ombrelay/foundation/move/chats-state";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { ApiError } from "../../core/http/errors.ts";
-import { segmentsInTheirCase } from "./gates.ts";
 
 type Owner = Pick<Roots, "owner">;
-
-/** The chat that a request reverts or un-reverts, given its path inside the engine's mount. */
-export function revertedSessionOf(method: string, proxyPath: string): string | null {
-  if (method.toUpperCase() !== "POST") return null;
-  const [first = "", id = null, action = "", ...rest] = segmentsInTheirCase(proxyPath);
-  const isUndo = /^session$/i.test(first) && /^(un)?revert$/i.test(action) && rest.length === 0;
-  return isUndo ? id : null;
-}
 
 export function movedChatUndo(chatId: string, { owner }: Owner): "ready" | "pending" | "off" {
   const { sessions, snapshots } = readChatsState(owner.chatsFile);

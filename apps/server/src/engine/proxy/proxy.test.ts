@@ -8,6 +8,7 @@ import { brotliCompressSync, createGzip } from "node:zlib";
 import { silenceDrive } from "@ombrelay/foundation/testing/silent-drive";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { type ArtifactsPort, setArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
+import { isMemberRequest } from "../../core/desktop-slots/member-request.ts";
 import { createEngineInstances } from "../../core/engine-client/instances.ts";
 import { createMcpTries } from "../../core/engine-client/mcp-tries.ts";
 import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
@@ -17,6 +18,7 @@ import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { until } from "../../testing/until.ts";
 import { createEngineReload } from "../hosting/reload.ts";
+import { readEngineRequest } from "./engine-request.ts";
 import { createPermissionAnswers } from "./permission-answers.ts";
 import { parseWorkspaceMount, parseWorkspaceOpencodeMount, proxyOpencodeRequest } from "./proxy.ts";
 import { createWaitingMessages } from "./waiting-messages.ts";
@@ -50,6 +52,7 @@ async function startProxy(
         const copy = { ...workspace }; // as a request resolves it
         return await proxyOpencodeRequest({
           ...{ config, request, url, workspace: copy, call, stopped },
+          asked: readEngineRequest(request.method, url.pathname, isMemberRequest(request)),
           permissions: createPermissionAnswers(async () => false),
         });
       } catch (error) {

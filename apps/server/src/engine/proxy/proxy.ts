@@ -5,7 +5,7 @@ import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { findWorkspace } from "@ombrelay/foundation/workspaces/ids";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
-import { isMemberRequest, MEMBER_HEADER } from "../../core/desktop-slots/member-request.ts";
+import { MEMBER_HEADER } from "../../core/desktop-slots/member-request.ts";
 import {
   DIRECTORY_HEADER,
   engineOrigin,
@@ -21,10 +21,7 @@ import {
 } from "../../core/engine-client/engine-folder.ts";
 import { isEventStream } from "../../core/engine-client/event-stream.ts";
 import { exchange, handOver } from "../../core/engine-client/exchange.ts";
-import {
-  engineStateAfterNoAnswer,
-  engineStateAfterRestart,
-} from "../../core/engine-client/restarts.ts";
+import { askRunningEngine, engineStateAfterNoAnswer } from "../../core/engine-client/restarts.ts";
 import { contentOf, createResponse } from "../../core/http/answers.ts";
 import {
   REQUEST_BODY_MAX_BYTES_PROXY,
@@ -35,16 +32,9 @@ import { ApiError, jsonResponse, type RequestCall } from "../../core/http/errors
 import type { HttpRequest, HttpResponse } from "../../core/http/messages.ts";
 import { answerAtRest } from "./at-rest.ts";
 import { changeOf, withChange } from "./changed-answers.ts";
-import {
-  confineOpencodeRequest,
-  heldOpencodeDirectories,
-  normalizeOpencodeProxyPath,
-  promptRoutePath,
-  proxySegments,
-  repliedRequestOf,
-  setsSessionPermission,
-} from "./gates.ts";
-import { holdMovedChatUndo, revertedSessionOf } from "./moved-chat-undo.ts";
+import { chatPostOf, type EngineRequest } from "./engine-request.ts";
+import { confineOpencodeRequest, heldOpencodeDirectories, setsSessionPermission } from "./gates.ts";
+import { holdMovedChatUndo } from "./moved-chat-undo.ts";
 import type { PermissionAnswers } from "./permission-answers.ts";
 import { engineFailureType, engineRouteOf, readEngineError } from "./route-labels.ts";
 import { withoutPlenvoFileParts } from "./withheld-files.ts";
@@ -73,14 +63,13 @@ function mountAt(prefix: string, path: string): Mount | undefined {
   }
 }
 
-type ProxyInput = {
+export type ProxyInput = {
   config: ServerConfig;
   request: HttpRequest;
   url: URL;
+  asked: EngineRequest;
   /** Undefined when the server has no workspace. */
   workspace: WorkspaceInfo | undefined;
-  /** The mount's rest; when absent, the request's path. */
-  proxyPath?: string;
   permissions: PermissionAnswers;
   call: RequestCall;
   /** From its abort on, the request isn't handed to the engine any more. */
@@ -92,8 +81,8 @@ export async function proxyOpencodeRequest({
   config,
   request,
   url,
+  asked,
   workspace,
-  proxyPath = url.pathname,
   permissions,
   call,
   stopped,
@@ -102,7 +91,7 @@ export async function proxyOpencodeRequest({
     const message = "OpenCode base URL is missing for this workspace";
     throw new ApiError(400, "opencode_unconfigured", message);
   }
-  const segments = proxySegments(proxyPath);
+  const { method, path, segments } = asked;
   if (call.route?.endsWith("/*")) {
     call.route = call.route.slice(0, -2) + engineRouteOf(segments);
   }
@@ -116,57 +105,49 @@ export async function proxyOpencodeRequest({
   if (directory) headers.push(DIRECTORY_HEADER, directory);
   const folders = confined.folders.length > 0 ? confined.folders : [folder];
 
-  const method = request.method.toUpperCase();
   const atRest = answerAtRest(method, segments);
   const isUsed = (one?: string) => config.engineInstances.has({ ...workspace, directory: one });
   if (atRest && !folders.some(isUsed)) return sanitizeProxyResponse(jsonResponse(atRest));
   for (const one of folders) {
     if (one && !isUsed(one) && segments[0] !== "global") await assertEngineCanWorkIn(one);
   }
-  let body = method === "GET" || method === "HEAD" ? undefined : await bodyOf(request);
-  if (body && setsSessionPermission(method, proxyPath, body) && !isMemberRequest(request)) {
+  let body = asked.isWrite ? await bodyOf(request) : undefined;
+  if (body && !asked.member && setsSessionPermission(asked, body)) {
     const message = "Only the desktop's own window can set what a chat is allowed to do.";
     throw new ApiError(403, "forbidden", message);
   }
   const findRoots = () => serverRoots({ configPath: config.configPath });
-  const reverted = revertedSessionOf(method, normalizeOpencodeProxyPath(proxyPath));
+  const reverted = chatPostOf(asked, ["revert", "unrevert"]);
   if (reverted) await holdMovedChatUndo(reverted, { roots: findRoots(), signal: request.signal });
-  if (body) {
-    body = await withoutPlenvoFileParts(method, promptRoutePath(proxyPath), body, findRoots);
-  }
+  if (body) body = await withoutPlenvoFileParts(asked, body, findRoots);
 
   const engine = () => createWorkspaceOpencodeClient(config, workspace);
-  const replied = repliedRequestOf(method, proxyPath);
+  const { permission } = asked;
   const reply =
-    body && replied !== undefined ? await permissions.replyFor(engine(), replied, body) : undefined;
+    body && permission !== undefined
+      ? await permissions.replyFor(engine(), permission, body)
+      : undefined;
   if (reply) ({ body } = reply);
 
-  const route = proxyPath.replace(/^\/opencode/, "") || "/";
-  const path = route + confined.search;
   const { signal } = request;
-  if (mayChangeChats(method, route)) {
-    for (const about of folders) if (about) await config.chatRecord?.willChange(about, route);
+  if (mayChangeChats(method, path)) {
+    for (const about of folders) if (about) await config.chatRecord?.willChange(about, path);
   }
   /** Looked up for each try, since an engine that was started again has another address. */
   const outgoing = () => {
     stopped?.throwIfAborted();
-    for (const about of folders) config.engineInstances.note(route, about);
+    for (const about of folders) config.engineInstances.note(path, about);
     const current = findWorkspace(config.workspaces, workspace.id) ?? workspace;
     const { baseUrl, authHeader } = resolveWorkspaceOpencodeConnection(config, current);
     const own = authHeader ? [...headers, "authorization", authHeader] : headers;
-    return { origin: engineOrigin(baseUrl), path, method, headers: own, body };
+    const sentPath = asked.sentPath + confined.search;
+    return { origin: engineOrigin(baseUrl), path: sentPath, method, headers: own, body };
   };
   try {
-    await engineStateAfterRestart(config, signal);
-    const isHandedOver = method === "POST" && isCommand(proxyPath);
+    const isHandedOver = chatPostOf(asked, ["command"]);
     const send = () => (isHandedOver ? handOver(outgoing()) : exchange(outgoing(), signal));
-    const answer = await send().catch(async (error) => {
-      // Nothing was sent, so it can be sent again.
-      if (errorCodeOf(error) !== "ECONNREFUSED") throw error;
-      if ((await engineStateAfterNoAnswer(config)) !== "restarting") throw error;
-      await engineStateAfterRestart(config, signal);
-      return send();
-    });
+    const isUnsent = (error: unknown) => errorCodeOf(error) === "ECONNREFUSED";
+    const answer = await askRunningEngine(config, send, isUnsent, signal);
     // The engine responds to a command only when its turn is done, unless it refuses it. Its event
     // stream reports the progress.
     if (!answer) return jsonResponse({ ok: true, accepted: true });
@@ -178,8 +159,7 @@ export async function proxyOpencodeRequest({
       return sanitizeProxyResponse(createResponse({ status, headers, content }));
     }
     if (answer.status < 500) {
-      const isMember = isMemberRequest(request);
-      const change = answer.ok ? changeOf(segments, { config, isMember }) : undefined;
+      const change = answer.ok ? changeOf(asked, config) : undefined;
       return sanitizeProxyResponse(change ? await withChange(answer, change) : answer);
     }
     const failure = await readEngineError(answer);
@@ -199,9 +179,6 @@ const TOO_LARGE = "proxy_payload_too_large";
 /** For a message, which must not be lost when its window closes while the engine gets ready. */
 export const keptRequest = (request: HttpRequest): Promise<HttpRequest> =>
   untilCarriedOut(request, REQUEST_BODY_MAX_BYTES_PROXY, TOO_LARGE);
-
-const isCommand = (proxyPath: string) =>
-  /^\/session\/[^/]+\/command$/.test(normalizeOpencodeProxyPath(proxyPath));
 
 async function bodyOf(request: HttpRequest): Promise<Uint8Array | undefined> {
   const { buffer } = await readBoundedBody(request, REQUEST_BODY_MAX_BYTES_PROXY, TOO_LARGE);

@@ -8,6 +8,7 @@ import { type Roots, resolveRoots, serverRoots } from "@ombrelay/foundation/layo
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { createEngineInstances } from "../../core/engine-client/instances.ts";
 import { startRecordingEngine } from "../../core/engine-client/testing/recording-engine.ts";
+import { readEngineRequest } from "./engine-request.ts";
 import { createPermissionAnswers } from "./permission-answers.ts";
 import { proxyOpencodeRequest } from "./proxy.ts";
 import { withoutPlenvoFileParts } from "./withheld-files.ts";
@@ -35,7 +36,8 @@ const own = (path: string) => note(`${path} is in Brivane Plenvo's own folders`)
 async function forwarded(url: unknown, layout = roots) {
   const prompt = { agent: "a", parts: [text, { type: "file", url, mime: "x" }], system: "s" };
   const body = new TextEncoder().encode(JSON.stringify(prompt));
-  const sent = await withoutPlenvoFileParts("POST", "/session/ses_1/command", body, () => layout);
+  const asked = readEngineRequest("POST", "/opencode/session/ses_1/command");
+  const sent = await withoutPlenvoFileParts(asked, body, () => layout);
   if (sent === body) return "the very bytes";
   const { parts, ...rest } = JSON.parse(new TextDecoder().decode(sent));
   assert.deepEqual([parts[0], rest], [text, { agent: "a", system: "s" }]);
@@ -97,12 +99,18 @@ test("every way to a prompt route is watched, and anything else arrives byte for
   const post = async (path: string, body: string | Uint8Array<ArrayBuffer>) => {
     const request = new Request(`http://127.0.0.1/opencode${path}`, { method: "POST", body });
     const url = new URL(request.url);
-    await proxyOpencodeRequest({ config, request, url, workspace, permissions, call: {} });
+    const asked = readEngineRequest("POST", url.pathname);
+    await proxyOpencodeRequest({ config, request, url, asked, workspace, permissions, call: {} });
     return engine.asked.at(-1);
   };
   const secret = pathToFileURL(roots.server.tokensFile).href;
   const prompt = `{ "parts": [ {"type":"file", "url":"${secret}"} ], "model" : 1.0 }`;
-  for (const path of ["/session/a/prompt_async", "/session/a%2Fmessage", "//Session/a/message;x"]) {
+  for (const path of [
+    "/session/a/prompt_async",
+    "/session/a%2Fmessage",
+    "//Session/a/message;x",
+    "/session/a/message%3Bx/y",
+  ]) {
     const asked = await post(path, prompt);
     assert.equal(asked?.body, JSON.stringify({ parts: [own(roots.server.tokensFile)], model: 1 }));
     assert.equal(Number(asked.headers["content-length"]), Buffer.byteLength(asked.body));

@@ -8,21 +8,21 @@ import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { createInsideCheck } from "../../core/added-folders/inside.ts";
 import { realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
 import { createSecretCheck } from "../../core/added-folders/secret-files.ts";
+import type { EngineRequest } from "./engine-request.ts";
 
-/** As `promptRoutePath` gives them. */
-const PROMPT_ROUTE = /^\/session\/[^/]+\/(?:message|prompt_async|command)(?:\?|$)/;
+const PROMPTS = ["message", "prompt_async", "command"];
 
 /** A file URL in JSON. URL parsers ignore leading spaces, and line breaks and tabs anywhere. */
 const FILE_ADDRESS = /"(?:\\[bfnrt]| )*f(?:\\[nrt])*i(?:\\[nrt])*l(?:\\[nrt])*e(?:\\[nrt])*:/i;
 
 /** The prompt to forward: the original bytes, unless a file had to be left out. */
 export async function withoutPlenvoFileParts(
-  method: string,
-  path: string,
+  { method, segments }: EngineRequest,
   body: Uint8Array,
   findRoots: () => Roots,
 ): Promise<Uint8Array> {
-  if (method !== "POST" || !PROMPT_ROUTE.test(path)) return body;
+  const [first, , action = ""] = segments;
+  if (method !== "POST" || first !== "session" || !PROMPTS.includes(action)) return body;
   // Invalid UTF-8 is decoded as leniently as the engine does, or it could hide a file from this check.
   const prompt = mayNameFile(body) ? jsonIn(new TextDecoder().decode(body)) : undefined;
   if (!isRecord(prompt) || !Array.isArray(prompt["parts"])) return body;

@@ -4,6 +4,7 @@ import { test } from "node:test";
 import { createTelemetry } from "@ombrelay/telemetry";
 import { attributesOf, createReceiver } from "@ombrelay/telemetry/testing/receiver";
 import { createResponse } from "../../core/http/answers.ts";
+import { readEngineRequest } from "../../engine/proxy/engine-request.ts";
 import { createMessageSpans } from "./message-spans.ts";
 
 const accepted = async () => createResponse({ status: 204 });
@@ -40,7 +41,10 @@ function createFixture() {
         [span.name, attributesOf(span)["error.type"]].filter(Boolean).join(" !"),
       ),
     prompt: (proxy = accepted, chat = "ses_1", member = true) =>
-      messages.watch({ method: "POST", path: `/session/${chat}/prompt_async`, member }, proxy),
+      messages.watch(
+        readEngineRequest("POST", `/opencode/session/${chat}/prompt_async`, member),
+        proxy,
+      ),
     /** Returns what a window receives of the engine's stream. */
     async listen(text: string, chunkBytes: number, type = "text/event-stream") {
       const bytes = Buffer.from(text);
@@ -49,7 +53,7 @@ function createFixture() {
         content.push(bytes.subarray(at, at + chunkBytes));
       content.push(null);
       const answer = await messages.watch(
-        { method: "GET", path: "/event", member: true },
+        readEngineRequest("GET", "/opencode/event", true),
         async () => createResponse({ headers: { "content-type": type }, content }),
       );
       await new Promise(setImmediate); // the reader may come a moment later

@@ -5,7 +5,7 @@ import type { SpanHandle, TelemetryService } from "@ombrelay/telemetry";
 import { isEventStream } from "../../core/engine-client/event-stream.ts";
 import { contentOf, createResponse } from "../../core/http/answers.ts";
 import type { HttpResponse } from "../../core/http/messages.ts";
-import { chatPostOf } from "../../engine/proxy/gates.ts";
+import { chatPostOf, type EngineRequest } from "../../engine/proxy/engine-request.ts";
 import {
   createMessageEventReader,
   type MessageEvent,
@@ -19,9 +19,6 @@ const MAX_AGE_MS = 60 * 60_000;
 const MAX_TOOLS_SEEN = 1000;
 const PROMPT_ACTIONS = ["prompt_async", "message"];
 const EVENT_PATHS = ["/event", "/global/event"];
-
-/** A request to the engine. `path` has no mount; `member` tells whether the window sent it. */
-export type ProxiedRequest = { method: string; path: string; member: boolean };
 
 export type MessageListener = {
   /** Called for each stream that reports the call, whether or not its message is still open. */
@@ -103,10 +100,10 @@ export function createMessageSpans(
 
   return {
     /** Proxies the request, and returns the engine's response with its content unchanged. */
-    watch({ method, path, member }: ProxiedRequest, proxy: () => Promise<HttpResponse>) {
-      const chat = member && chatPostOf(method, path, PROMPT_ACTIONS);
+    watch(asked: EngineRequest, proxy: () => Promise<HttpResponse>) {
+      const chat = asked.member && chatPostOf(asked, PROMPT_ACTIONS);
       if (chat) return sendPrompt(chat, proxy);
-      if (method !== "GET" || !EVENT_PATHS.includes(path)) return proxy();
+      if (asked.method !== "GET" || !EVENT_PATHS.includes(asked.path)) return proxy();
       return proxy().then((answer) =>
         isEventStream(answer) ? tapped(answer, createMessageEventReader(take)) : answer,
       );

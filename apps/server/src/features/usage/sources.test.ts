@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { readEngineRequest } from "../../engine/proxy/engine-request.ts";
 import { createFeatureListener, noteMemberMessage, readUsageRecords } from "./sources.ts";
 
 test("the window may report only the words on its lists", () => {
@@ -18,25 +19,21 @@ test("the window may report only the words on its lists", () => {
   assert.equal(readUsageRecords({ records: Array(60).fill(valid[0]) }).length, 50);
 });
 
-for (const [change, noted] of [
-  [{}, ["a b"]],
-  [{ member: false }, []],
-  [{ ok: false }, []],
-  [{ method: "GET" }, []],
-  [{ path: "/session/a/abort" }, []],
+for (const [asked, ok, noted] of [
+  ["POST shell by the member", true, ["a b"]],
+  ["POST shell by the member", false, []],
+  ["POST shell by others", true, []],
+  ["GET shell by the member", true, []],
+  ["POST abort by the member", true, []],
 ] as const) {
-  test(`a shell line with ${JSON.stringify(change)} notes ${noted.length} chats`, () => {
+  test(`${asked} notes ${noted.length} chats when the engine's answer is ${ok}`, () => {
+    const [method = "", action] = asked.split(" ");
+    const path = `/opencode/session/a%20b/${action}`;
     const chats: string[] = [];
-    const request = {
-      method: "POST",
-      path: "/session/a%20b/shell",
-      member: true,
-      ok: true,
-      workspaceId: "w",
-    };
     noteMemberMessage(
       { noteMessage: ({ sessionId }) => void chats.push(sessionId) },
-      { ...request, ...change },
+      readEngineRequest(method, path, asked.endsWith("member")),
+      { workspaceId: "w", ok },
     );
     assert.deepEqual(chats, noted);
   });

@@ -7,8 +7,8 @@ import {
   type UsageRecord,
   WINDOW_USAGE_WORDS,
 } from "@ombrelay/types/usage-lists";
-import { chatPostOf, TURN_ACTIONS } from "../../engine/proxy/gates.ts";
-import type { MessageListener, ProxiedRequest } from "../telemetry/message-spans.ts";
+import { chatPostOf, type EngineRequest, TURN_ACTIONS } from "../../engine/proxy/engine-request.ts";
+import type { MessageListener } from "../telemetry/message-spans.ts";
 import { postedRecords } from "../telemetry/posted-records.ts";
 import { UNKNOWN_TOOL } from "../telemetry/tool-names.ts";
 import type { UsageInsights } from "./counter.ts";
@@ -16,9 +16,10 @@ import type { UsageInsights } from "./counter.ts";
 /** Notes a chat in which the engine took a message, a command or a shell line from the member. */
 export function noteMemberMessage(
   usage: Pick<UsageInsights, "noteMessage"> | null | undefined,
-  { method, path, member, workspaceId, ok }: ProxiedRequest & { workspaceId: string; ok: boolean },
+  asked: EngineRequest,
+  { workspaceId, ok }: { workspaceId: string; ok: boolean },
 ): void {
-  const sessionId = member && ok && chatPostOf(method, path, TURN_ACTIONS);
+  const sessionId = asked.member && ok && chatPostOf(asked, TURN_ACTIONS);
   if (sessionId) usage?.noteMessage({ workspaceId, sessionId });
 }
 
