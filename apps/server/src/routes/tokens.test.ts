@@ -59,6 +59,22 @@ test("an owner answers what the agent asks where there is no desktop whose windo
   }
 });
 
+test("a colleague's token answers the agent's question, and the token that the agent holds doesn't", async (t) => {
+  const engine = await startRecordingEngine(t, { "POST /question/que_1/reply": true });
+  const options = { opencodeBaseUrl: engine.baseUrl };
+  const { ask } = await runServer(t, { options, artifactsPort: {} });
+  const issue = { as: "host", body: { scope: "collaborator" } };
+  const colleague = String((await ask("POST /tokens", issue)).body["token"]);
+  for (const [as, status] of [
+    [colleague, 200],
+    ["window", 200],
+    ["client", 403],
+  ] as const) {
+    const answer = await ask("POST /opencode/question/que_1/reply", { as, body: {} });
+    assert.equal(answer.status, status, as);
+  }
+});
+
 test("a scope that doesn't exist is refused, and a read-only server issues nothing", async (t) => {
   const { ask, config } = await runServer(t);
   const issue = async (scope: unknown) =>

@@ -191,7 +191,7 @@ export function createPipeline(needs: Needs) {
         const actor = await requireClient(request, tokens);
         const revocation = tokens.revocationOf(actor.tokenHash);
         const asked = readEngineRequest(request.method, path, isMemberRequest(request));
-        assertOpencodeProxyAllowed(actor, asked);
+        assertOpencodeProxyAllowed(config, actor, asked);
         const workspace = await findWorkspace();
         seen.proxyService = "opencode";
         seen.proxyBaseUrl = workspace?.baseUrl?.trim() || undefined;

@@ -3,8 +3,10 @@ import { mkdir, mkdtemp, realpath, rm, symlink } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import type { Actor } from "../../core/http/actor.ts";
+import { hashToken } from "../../core/http/tokens.ts";
 import { readEngineRequest } from "./engine-request.ts";
 import {
   assertOpencodeProxyAllowed,
@@ -13,9 +15,11 @@ import {
   setsSessionPermission,
 } from "./gates.ts";
 
-const actorOf = (scope: string) => ({ type: "remote", tokenHash: "", scope }) as Actor;
+const config = { token: "the server's" } as ServerConfig;
+const actorOf = (scope: string) =>
+  ({ type: "remote", tokenHash: hashToken(config.token), scope }) as Actor;
 
-/** What a collaborator's token gets: "open", "window" for the desktop's own window alone, "closed". */
+/** What the server's own token gets: "open", "window" for the desktop's own window alone, "closed". */
 for (const [request, access] of [
   ["GET /opencode/session", "open"],
   ["POST /opencode/session/ses_1/message", "open"],
@@ -50,7 +54,7 @@ for (const [request, access] of [
     const allows = (scope: string, fromWindow: boolean) => {
       try {
         const asked = readEngineRequest(method, path, fromWindow);
-        assertOpencodeProxyAllowed(actorOf(scope), asked);
+        assertOpencodeProxyAllowed(config, actorOf(scope), asked);
         return true;
       } catch (error) {
         assert.equal((error as { status?: number }).status, 403);

@@ -3,16 +3,19 @@
 import { isAbsolute } from "node:path";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { normalizeWorkspacePath } from "@ombrelay/foundation/workspaces/ids";
+import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { getArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import { DIRECTORY_HEADER, percentEncoded } from "../../core/engine-client/addresses.ts";
 import { resolveOpencodeDirectory } from "../../core/engine-client/engine-folder.ts";
 import type { Actor } from "../../core/http/actor.ts";
+import { hasServerToken } from "../../core/http/authentication.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import type { EngineRequest } from "./engine-request.ts";
 
 /** Throws unless this caller may make this request to the engine. */
 export function assertOpencodeProxyAllowed(
+  config: ServerConfig,
   actor: Actor,
   { isWrite, member, segments, permission }: EngineRequest,
 ): void {
@@ -24,10 +27,12 @@ export function assertOpencodeProxyAllowed(
   if (permission !== undefined && !mayAllow) {
     throw refuse("Only the desktop's own window can answer a permission request.");
   }
-  // The agent takes the answer for the member's own words.
+  // The agent holds the server's own token, and would take its own answer for a person's.
   const isQuestion = segments.some((name) => name === "question" || name === "questions");
-  if (isWrite && isQuestion && !mayAllow) {
-    throw refuse("Only the desktop's own window can answer the agent's question.");
+  if (isWrite && isQuestion && !member && hasServerToken({ actor, config })) {
+    const message =
+      "Answer the agent's question in the desktop's own window or with an issued token.";
+    throw refuse(message);
   }
   if (!member && isWindowOnly(segments, isWrite)) {
     throw refuse(
