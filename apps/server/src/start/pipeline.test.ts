@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { createApprovalService } from "../core/changes/approvals.ts";
 import { createReloadEventStore } from "../core/changes/reload-events.ts";
+import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { ApiError, jsonResponse, type RequestCall } from "../core/http/errors.ts";
 import { addRoute, type Route } from "../core/http/routing.ts";
 import { createServerLogger } from "../core/http/server-log.ts";
@@ -12,10 +13,10 @@ import { createWaitingMessages } from "../engine/proxy/waiting-messages.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import { createPipeline } from "./pipeline.ts";
 
-/** A pipeline with three routes of its own, and an engine and a model API that nobody reaches. */
-async function createFixture() {
+/** A pipeline with routes of its own and a model API that nobody reaches, nor the engine by default. */
+async function createFixture(opencodeBaseUrl = "http://127.0.0.1:1") {
   const config = await resolveServerConfig(
-    { workspaces: ["/"], token: "T", opencodeBaseUrl: "http://127.0.0.1:1", corsOrigins: ["*"] },
+    { workspaces: ["/"], token: "T", opencodeBaseUrl, corsOrigins: ["*"] },
     { OMBRELAY_MACHINE_ROOT: "/nowhere" },
   );
   const routes: Route[] = [];
@@ -54,9 +55,9 @@ async function createFixture() {
     permissions: createPermissionAnswers(async () => false),
     logger: createServerLogger(config, (line) => lines.push(line.replace(/\d+ms/, "in time"))),
   });
-  const ask = async (asked: string, headers: Record<string, string>) => {
+  const ask = async (asked: string, headers: Record<string, string>, signal?: AbortSignal) => {
     const [method, path] = asked.split(" ");
-    const request = new Request(`http://127.0.0.1${path}`, { method, headers });
+    const request = new Request(`http://127.0.0.1${path}`, { method, headers, signal });
     const call: RequestCall = {};
     return { call, answer: await answer(request, call) };
   };
@@ -108,6 +109,14 @@ test("the cause of an unexpected failure stays on this computer", async (t) => {
   assert.equal(errors.mock.callCount(), 2);
   // A service's own code may be any text, and so isn't an error type.
   assert.equal((await ask("GET /refused", client)).call.errorType, undefined);
+});
+
+test("a client that leaves before its answer is no failure of the server", async (t) => {
+  const leaving = new AbortController();
+  const engine = await startRecordingEngine(t, { "GET /slow": () => leaving.abort() });
+  const { ask, lines } = await createFixture(engine.baseUrl);
+  await ask("GET /opencode/slow", client, leaving.signal);
+  assert.deepEqual(lines, ["GET /opencode/slow 499 in time (opencode)"]);
 });
 
 test("a database that turns out to be damaged is named, with what to do", async (t) => {

@@ -150,7 +150,9 @@ export function createPipeline(needs: Needs) {
       return sent;
     };
 
-    const refuse = (failure: unknown): HttpResponse => {
+    const refuse = (thrown: unknown): HttpResponse => {
+      const hasClientLeft = request.signal.aborted && (thrown as Error).name === "AbortError";
+      const failure = hasClientLeft ? clientLeft(thrown) : thrown;
       const isExpected = failure instanceof ApiError;
       // The engine proxy has named the failures that it knows.
       if (!isExpected && !call.errorType) {
@@ -276,6 +278,10 @@ function unexpected(cause: unknown): ApiError {
   };
   return new ApiError(500, code, message, undefined, { cause });
 }
+
+/** Only the log sees it. The status is the one that web servers commonly write there. */
+const clientLeft = (cause: unknown) =>
+  new ApiError(499, "client_aborted", "The client left before the answer", undefined, { cause });
 
 /** The id in "/workspace/ID/…"; none when it doesn't decode. */
 function nestedWorkspaceId(path: string): string | undefined {
