@@ -121,9 +121,9 @@ export async function confineOpencodeRequest(
     throw new ApiError(403, "workspace_not_allowed", message);
   }
 
-  const found = new Map<string, Promise<string>>();
-  const hold = (name: string) => {
-    const folder = found.get(name) ?? heldFolder(held, name);
+  const found = new Map<string, string>();
+  const hold = async (name: string) => {
+    const folder = found.get(name) ?? (await heldFolder(held, name));
     found.set(name, folder);
     return folder;
   };
@@ -144,7 +144,7 @@ export async function confineOpencodeRequest(
   return {
     search: rewritten ? `?${new URLSearchParams(pairs)}` : address.search,
     header: folder === named ? undefined : folder,
-    folders: await Promise.all(found.values()),
+    folders: [...found.values()],
   };
 }
 
