@@ -67,9 +67,6 @@ const HANDED_OVER = ["prompt_async", "command"];
 /** After Stop or an undo, what still waits would go on with the very thing that the member took back. */
 const TAKING_BACK = ["abort", "revert"];
 
-/** A request that may reach the engine of its workspace. */
-type Sent = Pick<ProxyInput, "request" | "url" | "asked" | "workspace" | "call">;
-
 /** What the request's log line records besides the response. */
 type Seen = { auth: AuthMode; proxyService?: string; proxyBaseUrl?: string; error?: string };
 
@@ -100,26 +97,24 @@ export function createPipeline(needs: Needs) {
   }
 
   /** Sends the request on at once, and a message when its project is ready for it. */
-  function sendToEngine(sent: Sent): Promise<HttpResponse> {
-    const { request, asked, workspace } = sent;
-    const send = (whole: HttpRequest, stopped?: AbortSignal) => {
-      const input = { ...sent, request: whole, config, permissions, stopped };
-      return messages.watch(asked, () => proxyOpencodeRequest(input));
-    };
+  function sendToEngine(input: ProxyInput): Promise<HttpResponse> {
+    const { request, asked, workspace } = input;
+    const send = (one: ProxyInput) => messages.watch(asked, () => proxyOpencodeRequest(one));
     const chat = chatPostOf(asked, TURN_ACTIONS);
-    if (!chat || !workspace) return send(request);
+    if (!chat || !workspace) return send(input);
     const isHandedOver = HANDED_OVER.includes(asked.action);
     const whole = isHandedOver ? keptRequest(request) : Promise.resolve(request);
     // A Stop counts while a large attachment is still coming in. What fails then is said in its turn.
     whole.catch(() => undefined);
-    const message = { workspace, chat, isHandedOver };
-    return waitingMessages.hold(message, async (stopped) => send(await whole, stopped));
+    return waitingMessages.hold({ workspace, chat, isHandedOver }, async (stopped) =>
+      send({ ...input, request: await whole, stopped }),
+    );
   }
 
   /** Tells the server's other parts what the engine has done. */
-  async function noteDone(asked: EngineRequest, workspace: WorkspaceInfo | undefined) {
+  async function noteDone(asked: EngineRequest, workspaceId: string) {
     const chat = asked.member && chatPostOf(asked, TURN_ACTIONS);
-    if (chat && workspace) await onMemberMessage?.(workspace.id, chat);
+    if (chat) await onMemberMessage?.(workspaceId, chat);
     const deleted = deletedChatOf(asked);
     if (deleted) await onChatDeleted?.(deleted);
   }
@@ -198,12 +193,13 @@ export function createPipeline(needs: Needs) {
         seen.proxyService = "opencode";
         seen.proxyBaseUrl = workspace?.baseUrl?.trim() || undefined;
         await stopTakenBack(asked, workspace);
-        const answer = await sendToEngine({ request, url, asked, workspace, call });
+        const input = { config, request, url, asked, workspace, permissions, call };
+        const answer = await sendToEngine(input);
         const events = isEventStream(answer) && contentOf(answer);
         if (events instanceof Readable) addAbortSignal(revocation, events);
-        if (workspace)
-          noteMemberMessage(counter, asked, { workspaceId: workspace.id, ok: answer.ok });
-        if (answer.ok) await noteDone(asked, workspace);
+        const { ok } = answer;
+        if (workspace) noteMemberMessage(counter, asked, { workspaceId: workspace.id, ok });
+        if (workspace && ok) await noteDone(asked, workspace.id);
         return finalize(answer);
       } catch (error) {
         return refuse(error);

@@ -124,9 +124,7 @@ export async function proxyOpencodeRequest({
   const engine = () => createWorkspaceOpencodeClient(config, workspace);
   const { permission } = asked;
   const reply =
-    body && permission !== undefined
-      ? await permissions.replyFor(engine(), permission, body)
-      : undefined;
+    body && permission !== undefined && (await permissions.replyFor(engine(), permission, body));
   if (reply) ({ body } = reply);
 
   const { signal } = request;
@@ -151,7 +149,7 @@ export async function proxyOpencodeRequest({
     // The engine responds to a command only when its turn is done, unless it refuses it. Its event
     // stream reports the progress.
     if (!answer) return jsonResponse({ ok: true, accepted: true });
-    if (answer.ok) await reply?.onTaken?.();
+    if (answer.ok && reply) await reply.onTaken?.();
     const events = isEventStream(answer) && contentOf(answer);
     if (events instanceof Readable) {
       const { status, headers } = answer;
