@@ -1,5 +1,5 @@
-// Finds the code that a command gives to an interpreter, and its string literals. They are parsed by
-// Python's rules, which are close enough for other languages.
+// Finds the code that a command gives to an interpreter, and cuts it into words. One set of rules is
+// close enough for Python, JavaScript, Ruby, Perl, PHP and R.
 
 /** Interpreters, and the word before their code. */
 const INTERPRETERS = [
@@ -19,45 +19,55 @@ export const isCode = (name: string, args: readonly string[], at: number): boole
   /[\s('"`{]/.test(args[at] ?? "") &&
   INTERPRETERS.some(({ program, before }) => program.test(name) && before.test(args[at - 1] ?? ""));
 
-const STRING = /[rbf]?(?:"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|\/(?:\\.|[^/\\\n])*\/\w*)/.source;
+/** Comments, and regular expressions, which may hold any quotes. */
+const SKIPPED =
+  /(?<!\$)#.*|(?<=(?:^|[\n;{}])[ \t]*)\/\/.*|(?<=[(,=] ?)\/(?![\s/*])(?:\\.|[^/\\\n])+\/\w*/;
+const STRING =
+  /(?<prefix>\b[rbuf]{1,2})?(?:(?<long>'''|"""|`)(?<longText>(?:\\[\s\S]|(?!\k<long>)[^\\])*)\k<long>|(?<quote>["'])(?<text>(?:\\[\s\S]|(?!\k<quote>)[^\\\n])*)\k<quote>)/;
+const OTHER =
+  /(?<line>\n[ \t]*)|(?<mark>(?:(?:\.|::|->)(?=[a-z_]))?[$@]*\w+|(?<index>(?<=[\w)\]])\[)|=>|[-+*/=!<>]=|\S)/;
+const WORD = new RegExp([SKIPPED, STRING, OTHER].map(({ source }) => source).join("|"), "gi");
 
-/** Printing, searching and replacing: their strings are text, and name nothing. */
-const TEXT_CALL = new RegExp(
-  `\\b(?:print\\w*|log|puts|replace\\w*|g?sub|split|match|includes|\\w+s_?with)\\(\\s*${STRING}(?:,\\s*${STRING})?`,
-  "gi",
-);
-
-/** The strings that may be paths or commands. */
-export const stringsIn = (code: string): string[] =>
-  readPython(code.replace(TEXT_CALL, "")).strings;
-
-const COMMENT_OR_STRING =
-  /(?<!\$)#[^\n]*|\/\/(?<=(?:^|\n)[ \t]*\/\/)[^\n]*|([rbuf]{0,2})(?:('''|""")((?:\\[\s\S]|(?!\2)[^\\])*)(?:\2|\\?$)|(['"`])((?:\\[\s\S]|(?!\4)[^\\\n])*)(?:\4|(?=\n)|\\?$))/gi;
-
-/** A triple-quoted string behind this is no argument, and only describes the code. */
-const BEGINS_STATEMENT = /(?:^|[^(,[=\\\s])\s*\n[ \t]*$/;
+/** Longer statements are data, and reading them whole would take seconds. */
+const MOST_WORDS = 200;
 
 /**
- * The texts of the code's strings, and its outline: the code without comments, and with the number of
- * each string in its place, as in "open('0')". Code stands behind a quote that nothing closes, such as
- * that of the pattern /'/.
+ * The words of each statement, and how far it is indented. A string begins with "'", and an attribute and
+ * an index with ".". An option is written as in JavaScript, "cwd: x", and "[" begins each item of a list.
  */
-export function readPython(code: string): { strings: string[]; outline: string } {
-  const strings: string[] = [];
-  const outline = code.replace(
-    COMMENT_OR_STRING,
-    (whole, prefix = "", _long, longBody, _short, shortBody, at: number) => {
-      const body: string | undefined = longBody ?? shortBody;
-      const isDocstring =
-        longBody !== undefined &&
-        BEGINS_STATEMENT.test(`\n${code.slice(Math.max(0, at - 100), at)}`);
-      if (body === undefined || isDocstring) return "";
-      const number = strings.push(/r/i.test(prefix) ? body : unescapePython(body)) - 1;
-      return /.['"`]$/s.test(whole) ? `'${number}'` : whole;
-    },
-  );
-  return { strings, outline };
+export function statementsOf(code: string): { words: string[]; indent: number }[] {
+  let statement = { words: [] as string[], indent: 0 };
+  const statements = [statement];
+  let open = "";
+  for (const { groups = {} } of code.matchAll(WORD)) {
+    const { prefix = "", longText, text = longText, line, index, mark = "" } = groups;
+    const { words, indent } = statement;
+    if (text !== undefined) words.push(`'${/r/i.test(prefix) ? text : unescapePython(text)}`);
+    else if (/[;{}]/.test(mark) || (line && !open) || words.length > MOST_WORDS) {
+      statement = { words: [], indent: line?.length ?? indent };
+      statements.push(statement);
+      open = "";
+    } else if (mark === "=" && open) words.push(":");
+    else if (mark === "," && !open.endsWith("(")) words.push("[");
+    else if (mark) words.push(index ? ".[" : mark.replace(/^(?:::|->)/, "."));
+    if (/^[([]$/.test(mark)) open += mark;
+    if (/^[)\]]$/.test(mark)) open = open.slice(0, -1);
+  }
+  return statements;
 }
+
+/** Printing, searching and replacing: their first two strings are text, and name nothing. */
+const TAKES_TEXT =
+  /(?:^|[ .])(?:print\w*|log|puts|replace\w*|g?sub|split|match|includes|\w+s_?with) \((?: '.* ,)?$/is;
+
+/** The strings that may be paths or commands. One that is a whole statement only describes the code. */
+export const stringsIn = (code: string): string[] =>
+  statementsOf(code).flatMap(({ words }) =>
+    words.flatMap((word, at) => {
+      const isText = TAKES_TEXT.test(words.slice(Math.max(0, at - 4), at).join(" "));
+      return word.startsWith("'") && !isText && words.length > 1 ? [word.slice(1)] : [];
+    }),
+  );
 
 const ESCAPE =
   /\\(?:x([\dA-Fa-f]{2})|u([\dA-Fa-f]{4})|U([\dA-Fa-f]{8})|([0-7]{1,3})|([\\'"abfnrtv\n]))/g;

@@ -1,73 +1,157 @@
-// What the code does that a command gives an interpreter: what it takes away, writes and runs.
-import { stringsIn } from "./code-strings.ts";
-import { createCallReader } from "./code-values.ts";
-import { piecesOf } from "./named-paths.ts";
+// What the code does that a command gives an interpreter: what it takes away, writes and runs. It is
+// read statement by statement, and a variable stands for the texts that it was last given.
+import { statementsOf, stringsIn } from "./code-strings.ts";
 import { SHELLS } from "./programs.ts";
-import { lastName } from "./values.ts";
+import { lastName, TEMPORARY_FILE } from "./values.ts";
 import { UNKNOWN } from "./words.ts";
 
-/**
- * The calls that take a file away: their first argument, or what stands before the ".". Some names mean
- * a file only in code that also holds `beside`.
- */
-const REMOVALS: { call: RegExp; beside?: RegExp }[] = [
-  {
-    call: /(?:\b(?:os|shutil|fs\w*|promises|[Ff]ile|FileUtils|Dir|Deno|send2trash)|require\('\d+'\))\.(?:send2trash|remove|unlink|rm|rename|replace|move|mv|delete)\w*/,
-  },
-  {
-    // R renames the columns of a table by "new = old".
-    call: /(?<![.\w$]|\bdef |\bfunction )(?:remove|unlink|rmtree|rename(?!\([^{}>]*=[^>])|rmdir|rmSync|send2trash)(?:Sync)?/,
-  },
-  { call: /(?<![.\w$]|\bdef |\bfunction )(?:move|rm)/, beside: /\b(?:shutil|fs|File::Copy)\b/ },
-  { call: /\b(?:delete|move)/, beside: /\bFinder\b/ },
-  { call: /\.(?:unlink|rmdir)/ },
-  {
-    // Tables, their columns, texts and dates have these too, and mostly give them other arguments.
-    call: /(?<!\bdf\d*(?:\.\w+|\[[^[\]]*\])*|\.(?:sum|mean|count|size|value_counts|nunique|max|min|agg)\([^()]*\)\s*|\['\d+'\](?=\.replace|\.rename\('))\.(?:rename|replace)(?=\((?!\s*(?:\{|lambda\b|str\.))(?:[^(),=]|\([^()]*\))+\))/,
-    beside: /\bPath\b/,
-  },
+/** The calls that take a file away, each with the word before it, as in "os .remove". */
+const REMOVALS = [
+  / \.?(?:unlink|rmdir|rmtree|rm_r?f|remove_tree|removedirs|send2trash|rmSync)/,
+  /^[.']?(?:os|shutil|fs.*|promises|file|fileutils|dir|deno) \.(?:re(?:move|name|place)|move|mv|rm|del)/i,
+  / (?:remove|move|rm|renameSync)$|^to delete$/,
 ];
 
-/** A call's opening. Perl and Ruby need no parenthesis. */
-const OPENING = /\s*(?:\(|\s(?=['$@<]|(?:glob|for|POSIX)\b))/;
-
-const FOLDER_CHANGE = /\bchdir\s*\(|\bcwd\s*[:=]/g;
-
+const RUNS =
+  /^\.?(?:run|call|check_(?:call|output)|get(?:status)?output|create_subprocess_\w+|system|popen|exec(?!ut)\w*|spawn\w*)$/i;
 const RUNS_PROGRAM =
   /\b(?:subprocess|child_process|popen|spawn\w*)\b|(?<!\.)\b(?:system|exec\w*)\s*["'(]|\bos\.(?:system|exec)/i;
-
-const RUNS_NAMED =
-  /(?<!\bdef |\bfunction )\b(?:run|call|check_(?:call|output)|get(?:status)?output|create_subprocess_\w+|system|popen|exec(?!ut)\w*|spawn\w*)\s*\(/gi;
 
 /** Opens a file for writing, or copies, saves or creates one. */
 const WRITES_FILE =
   /["'`](?:r\+|[wax])[bt+]*["'`]|write|cop[iy]|save|dump|mkdir|touch|link|\bto_|>/i;
 
+/** Words that stand for a text. What is read from a file has nothing to do with the file's name. */
+const KNOWN: [word: RegExp, text: string][] = [
+  [/^\.?(?:mk[ds]?temp|tempnam|tmpdir|gettempdir|Temporary|NamedTemp)/, TEMPORARY_FILE],
+  [/^\.home(?:dir)?$/, "~"],
+  [/^\.executable$/, "python"],
+  [/^\.?(?:open|read(?!dir|lines?$)\w*|loads?|input|argv|env\w*|groupby)$|^[$@]|^\.\[/, UNKNOWN],
+];
+
 /** What the code does, by the strings that name it. */
 export function readProgram(code: string) {
+  const variables = new Map<string, { texts: string[]; indent: number }[]>();
+  const removed: string[] = [];
+  const folders: string[] = [];
+  const runs: string[][] = [];
+  /** That of the present statement. */
+  let indent = 0;
+
+  for (const statement of statementsOf(code)) {
+    indent = statement.indent;
+    readAssignments(statement.words);
+    readCalls(statement.words);
+  }
+
+  function readAssignments(words: string[]) {
+    // From the right: "x for y in z" uses the value of y.
+    for (const [at, word] of [...words.entries()].reverse()) {
+      const [before, behind] = [words.slice(0, at), words.slice(at + 1)];
+      const isLoop = before.findLast((one) => /^(?:for|in|of|if)$/.test(one)) === "for";
+      if (before.includes("import") || behind[0] === "require") continue;
+      if (word === "as") assign(behind.slice(0, 1), before);
+      else if (word === "def" || word === "function") {
+        assign(
+          behind.filter((_, index) => /^[(,]$/.test(behind[index - 1] ?? "")),
+          [],
+        );
+      } else if (word === "=" || (isLoop && /^(?:in|of)$/.test(word))) {
+        // The last of "self.folder", and all of "a, b".
+        assign(
+          before.filter((_, index) => /^[[=]$/.test(before[index + 1] ?? "=")),
+          behind,
+        );
+      }
+    }
+  }
+
+  function assign(names: string[], value: string[]) {
+    const all = textsOf(value);
+    for (const [at, name] of names.entries()) {
+      const texts = all.length === names.length ? all.slice(at, at + 1) : all;
+      const former = indent > 0 ? (variables.get(name) ?? []).slice(-5) : [];
+      variables.set(name, [...former, { texts, indent }]);
+    }
+  }
+
+  /** What a variable holds. An assignment in a deeper block may not have run. */
+  function heldBy(name: string): string[] | undefined {
+    const all = variables.get(name);
+    const nearest = all?.findLastIndex((one) => one.indent <= indent) ?? 0;
+    return all?.slice(Math.max(0, nearest)).flatMap(({ texts }) => texts);
+  }
+
+  /**
+   * The texts that an expression stands for, one for each item of a list. A path begins with its
+   * folder, so the first word that is known tells where it lies.
+   */
+  function textsOf(expression: string[]): string[] {
+    const texts: string[] = [];
+    let isFound = false;
+    for (const word of expression) {
+      const string = word.startsWith("'") ? filled(word.slice(1)) : undefined;
+      if (string && texts.at(-1) === "~") texts.splice(-1, 1, `~/${string}`);
+      if (word === "[") isFound = false;
+      // Something behind "%s/a" and "{}/a" begins them.
+      if (isFound || /^'(?:%s|\{\d*\})./.test(word)) continue;
+      const known = string ?? KNOWN.find(([name]) => name.test(word))?.[1];
+      const found = heldBy(word) ?? (known === undefined ? [] : [known]);
+      texts.push(...found);
+      isFound = found.length > 0;
+    }
+    return texts.length > 0 ? texts : [UNKNOWN];
+  }
+
+  /** The string with its variables filled in. One inside a word only completes a name. */
+  function filled(text: string): string {
+    const variable = /(?<![^\s"'])(?:[$#]?\{(\w+)[^{}]*\}|(\$\w+))/g;
+    return text.replace(variable, (_, name, own) => heldBy(name ?? own)?.[0] ?? own ?? UNKNOWN);
+  }
+
+  function readCalls(words: string[]) {
+    for (const [at, call] of words.entries()) {
+      const [last = "", next = ""] = [words[at - 1], words[at + 1]];
+      // Perl and Ruby need no parentheses.
+      const isCall = /^(?:[('$].*|glob|for|POSIX|<)$/s.test(next) || call === "cwd";
+      if (!/^\.?\w/.test(call) || !isCall || last === "def") continue;
+      const args = words.slice(/^[(:]/.test(next) ? at + 2 : at + 1);
+      const start = Math.max(words.lastIndexOf(":", at), words.lastIndexOf("=", at)) + 1;
+      const path = textsOf(words.slice(start, at));
+      const isAlone = args[0] === ")" || args[1] === ":";
+      const file = isAlone ? path : textsOf(args.slice(0, args.indexOf(",") >>> 0));
+      // Tables have "rename", too, with options or with a "{", which begins a statement.
+      const isTable = args.length === 0 || args.includes(":");
+      const isText = call === ".replace" && (args.includes(",") || path.includes(UNKNOWN));
+      // As in "os.remove" and "require('fs').rm".
+      const name = `${last === ")" ? words[at - 2] : last} ${call}`;
+      if (REMOVALS.some((one) => one.test(name)) || (call === "rename" && !isTable)) {
+        removed.push(...file);
+      } else if (/^\.re(?:name|place)$/.test(call) && !isTable && !isText) {
+        if (!path.includes(UNKNOWN) || file.includes(UNKNOWN)) removed.push(...path);
+      }
+      if (/chdir$|^cwd$/.test(call)) folders.push(...file);
+      if (RUNS.test(call)) runs.push(textsOf(args));
+    }
+  }
+
   const strings = stringsIn(code);
-  const givenTo = createCallReader(code);
-  const calls = REMOVALS.flatMap(({ call, beside }) => (beside?.test(code) === false ? [] : call));
-  const names = calls.map(({ source }) => source).join("|");
-  const removals = givenTo(new RegExp(`(?:${names})${OPENING.source}`, "g"));
-  const files = removals.flatMap(([file = [UNKNOWN]]) => file);
-  const removed = files.includes(UNKNOWN) ? [UNKNOWN, ...piecesOf(code, false)] : files;
   return {
     paths: strings,
     /** Undefined when it takes nothing away. */
-    removed: removals.length > 0 ? removed : undefined,
+    removed: removed.length > 0 ? removed : undefined,
     written: WRITES_FILE.test(code) ? strings : [],
     /** The folders that it changes to. */
-    folders: givenTo(FOLDER_CHANGE).flatMap(([folder = []]) => folder),
-    commands: RUNS_PROGRAM.test(code) ? commandsIn(givenTo(RUNS_NAMED), strings) : [],
+    folders,
+    commands: RUNS_PROGRAM.test(code) ? commandsIn(runs, strings) : [],
   };
 }
 
 /** What it may run: any of its strings, unless each call that runs a program names it. */
-function commandsIn(calls: readonly string[][][], strings: readonly string[]): string[] {
+function commandsIn(calls: readonly string[][], strings: readonly string[]): string[] {
   const isNamed = ([program = UNKNOWN, ...args]: readonly string[]) =>
     program !== UNKNOWN && !(SHELLS.has(lastName(program)) && args.includes(UNKNOWN));
-  return calls.length > 0 && calls.every((words) => isNamed(words.flat()))
-    ? calls.map((words) => words.flat().join(" "))
+  return calls.length > 0 && calls.every(isNamed)
+    ? calls.map((words) => words.join(" "))
     : [strings.join(" "), ...strings];
 }
