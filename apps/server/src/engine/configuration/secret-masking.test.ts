@@ -141,14 +141,12 @@ test("keys in an address and among the arguments are masked, and kept when they 
   const given = { crm: shown[0]!.config, wiki: shown[1]!.config };
   assert.deepEqual(withStoredSecrets(given, stored), stored);
 
-  const moved = ["crm", "--port", "80", "--api-key", masked, "--quiet", `--token=${masked}`];
-  assert.deepEqual(withStoredSecrets({ crm: { command: moved } }, stored), {
-    crm: { command: ["crm", "--port", "80", "--api-key", "short", "--quiet", `--token=${key}`] },
-  });
-  const bare = { crm: { command: ["crm", "--password", masked] } };
-  assert.throws(() => withStoredSecrets(bare, stored), { code: "invalid_payload" });
   const elsewhere = { wiki: { url: `https://other.example/${masked}` } };
   assert.throws(() => withStoredSecrets(elsewhere, stored), { code: "invalid_payload" });
+  // Which of the two keys is left can't be told.
+  const two = { crm: { command: ["crm", "--api-key", "old", "--api-key", "new"] } };
+  const one = { crm: { command: ["crm", "--api-key", masked] } };
+  assert.throws(() => withStoredSecrets(one, two), { code: "invalid_payload" });
 });
 
 test("a connector with a long address doesn't hold up the app", () => {

@@ -1,5 +1,6 @@
 // Masks an engine configuration for clients, which include the engine and the agent's shell. Keys
 // are kept, so that a reader still sees which secrets exist.
+import { isDeepStrictEqual } from "node:util";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { anyToken } from "@ombrelay/foundation/values/token-forms";
 import { invalidPayload } from "../../core/http/errors.ts";
@@ -151,42 +152,23 @@ function maskTexts(value: unknown): unknown {
 }
 
 /**
- * For each argument that a client sends: the stored one that was shown as this, if possible behind the
- * same word. Only a bare mask needs that word, such as "--api-key", to tell which secret it stands for.
- */
-function storedArguments(given: readonly unknown[], stored: readonly unknown[]): unknown[] {
-  const shown = maskedCommand(stored, []);
-  return given.map((word, at) => {
-    const isIt = (from: number) => shown[from] === word && shown[from - 1] === given[at - 1];
-    const found = isIt(at) ? stored[at] : stored.find((_one, from) => isIt(from));
-    return found ?? (word === REDACTED_VALUE ? undefined : stored[shown.indexOf(word)]);
-  });
-}
-
-/**
- * For settings that a client sends back as it was shown them: each text with a mask is replaced by
- * the one stored in its place. Throws 400 where none is stored.
+ * For settings that a client sends back as it was shown them: what comes back as shown keeps the
+ * stored value. Throws 400 for a changed value that still holds a mask. A command counts as one value.
  */
 export function withStoredSecrets(given: Fields, stored: unknown): Fields {
   const restore = (value: unknown, kept: unknown, path: string[]): unknown => {
-    const below = (item: unknown, key: string | number, from = kept) => {
-      const isHeld = typeof from === "object" && from !== null && Object.hasOwn(from, key);
-      return restore(item, isHeld ? Reflect.get(from, key) : undefined, [...path, String(key)]);
+    const below = (item: unknown, key: string | number) => {
+      const isHeld = isRecord(kept) && Object.hasOwn(kept, key);
+      return restore(item, isHeld ? kept[key] : undefined, [...path, String(key)]);
     };
-    if (Array.isArray(value)) {
-      const isCommand = path.at(-1) === "command" && Array.isArray(kept);
-      const stored = isCommand ? storedArguments(value, kept) : kept;
-      return value.map((item, at) => below(item, at, stored));
-    }
     if (isRecord(value)) return mapFields(value, below);
+    const isShown = Array.isArray(kept)
+      ? isDeepStrictEqual(value, maskedCommand(kept, []))
+      : typeof kept === "string" && value === maskedAddress(kept, []);
+    if (isShown || (kept !== undefined && value === REDACTED_VALUE)) return kept;
+    if (Array.isArray(value)) return value.map(below);
     if (typeof value !== "string" || !value.includes(REDACTED_VALUE)) return value;
-    // An argument was found by what it was shown as.
-    const isShown =
-      typeof kept === "string" && (path.at(-2) === "command" || maskedAddress(kept, []) === value);
-    if (kept !== undefined && (value === REDACTED_VALUE || isShown)) return kept;
-    throw invalidPayload(
-      `${path.join(".")} is masked and no value is stored for it: give the real one`,
-    );
+    throw invalidPayload(`${path.join(".")} is masked: give its real value`);
   };
   return restore(given, stored, []) as Fields;
 }
