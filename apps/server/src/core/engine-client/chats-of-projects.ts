@@ -1,7 +1,7 @@
 // Finds a chat among this computer's projects, and stops those that are at work.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
-import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { nonBlank, pathTextOf } from "@ombrelay/foundation/values/texts";
 import type { ServerConfig } from "../config/server-config.ts";
 import { MAX_SUBAGENT_DEPTH } from "./chat-ancestors.ts";
 import { createWorkspaceOpencodeClient, type EngineClient, type PermissionRule } from "./client.ts";
@@ -46,7 +46,7 @@ async function findChat(config: ServerConfig, sessionID: string) {
     const asked = createWorkspaceOpencodeClient(config, project);
     const { data: chat } = await asked.session.get({ sessionID });
     if (!isRecord(chat)) continue;
-    const directory = nonBlank(chat["directory"]) ?? project.directory;
+    const directory = pathTextOf(chat["directory"]) ?? project.directory;
     return { client: createWorkspaceOpencodeClient(config, { ...project, directory }), chat };
   }
   return undefined;

@@ -7,9 +7,9 @@ const local = { path: "/projects/site", workspaceType: "local" };
 
 for (const { what, workspace, platform = "linux", folder } of [
   {
-    what: "its own folder",
-    workspace: { ...local, directory: " /mnt/site " },
-    folder: "/mnt/site",
+    what: "its own folder, whose name may end in a blank",
+    workspace: { ...local, directory: " /mnt/Clients " },
+    folder: "/mnt/Clients ",
   },
   { what: "a project's path", workspace: { ...local, directory: "  " }, folder: "/projects/site" },
   {

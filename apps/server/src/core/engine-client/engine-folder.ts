@@ -1,5 +1,6 @@
 // Which folder a workspace's engine works in, and how it is written.
 import { WAKING_MS } from "@ombrelay/foundation/files/patient-looks";
+import { pathTextOf } from "@ombrelay/foundation/values/texts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import { assertAnswers } from "../real-paths/real-paths.ts";
 
@@ -12,7 +13,7 @@ export function resolveOpencodeDirectory(
   platform: NodeJS.Platform = process.platform,
 ): string | undefined {
   const folder =
-    workspace.directory?.trim() || (workspace.workspaceType === "remote" ? "" : workspace.path);
+    pathTextOf(workspace.directory) ?? (workspace.workspaceType === "remote" ? "" : workspace.path);
   return folder ? normalizeOpencodeDirectory(folder, platform) : undefined;
 }
 

@@ -9,6 +9,7 @@ import {
 } from "@ombrelay/foundation/database/closed-database";
 import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
+import { pathTextOf } from "@ombrelay/foundation/values/texts";
 import {
   buildManagedOpencodeEnv,
   engineServerUrl,
@@ -227,7 +228,7 @@ function serveWith(
   for (const workspace of config.workspaces) {
     const { workspaceType, path, baseUrl, directory } = workspace;
     if (workspaceType === "remote" || (keepsOwnEngines && baseUrl?.trim())) continue;
-    const folder = (keepsOwnEngines && directory?.trim()) || path;
+    const folder = (keepsOwnEngines && pathTextOf(directory)) || path;
     Object.assign(workspace, { baseUrl: url, directory: folder, ...credentials });
   }
 }

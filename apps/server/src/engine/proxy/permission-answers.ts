@@ -6,7 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { pathTextOf } from "@ombrelay/foundation/values/texts";
 import { findChatUpwards } from "../../core/engine-client/chat-ancestors.ts";
 import { type ChatEvent, readChatEvent } from "../../core/engine-client/chat-events.ts";
 import type { EngineClient, PermissionRule } from "../../core/engine-client/client.ts";
@@ -55,7 +55,7 @@ export function createPermissionAnswers(
   const closing = new AbortController();
 
   const folderOf = async (client: EngineClient, sessionID: string) =>
-    nonBlank(fieldsOf((await client.session.get({ sessionID })).data)["directory"]);
+    pathTextOf(fieldsOf((await client.session.get({ sessionID })).data)["directory"]);
   // A restarted engine has another address, so what was allowed ends with the engine.
   const keyOf = (client: EngineClient, folder?: string) => `${client.baseUrl} ${folder}`;
 

@@ -4,7 +4,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
-import { nonBlank } from "@ombrelay/foundation/values/texts";
+import { pathTextOf } from "@ombrelay/foundation/values/texts";
 import { BROWSER_ACTIONS, BROWSER_VERBS, type BrowserVerb } from "@ombrelay/types/browser-verbs";
 import * as z from "zod";
 import type { EngineClient, PluginTool, ToolContext } from "../engine-hooks.ts";
@@ -112,7 +112,7 @@ function browserTool(verb: BrowserVerb, deps: Deps): PluginTool {
 }
 
 const scratchDirOf = ({ directory, worktree }: ToolContext) =>
-  scratchDirFor(resolve(nonBlank(directory) ?? nonBlank(worktree) ?? "."));
+  scratchDirFor(resolve(pathTextOf(directory) ?? pathTextOf(worktree) ?? "."));
 
 /** The agent may read its scratch folder without asking anyone. */
 async function savedScreenshot(payload: unknown, context: ToolContext): Promise<string> {
@@ -134,7 +134,7 @@ async function savedScreenshot(payload: unknown, context: ToolContext): Promise<
 async function postedFill(args: Args, context: ToolContext, { client }: Deps): Promise<Args> {
   const asked = files.parse(args["files"]);
   if (!asked) return args;
-  const directory = nonBlank(context.directory);
+  const directory = pathTextOf(context.directory);
   if (!directory) {
     throw new Error("This chat has no folder of its own, so no file can be attached.");
   }
