@@ -70,7 +70,7 @@ test("a silent drive is named to the member, and all looks at it hold one thread
     commands.__trashItem,
     (event: null, file: string) => commands.__openWithApp(event, file, "/no/such/pad -n"),
   ]) {
-    assert.match((await run(null, path)) ?? "", /docs doesn't answer\. Try again/);
+    assert.match((await run(null, path)) ?? "", /docs can't be reached now/);
   }
   assert.equal(await commands.__getFileIcon(null, path), null);
   assert.deepEqual([drive.held.length, done], [1, []]);

@@ -79,7 +79,7 @@ test("a project's folder that is gone is named, and a save doesn't make it anew"
   const made = await ask(`POST /files/sessions/${id}/ops`, { as: "window", body: { operations } });
   assert.equal(outcome(made), gone);
   const missing = outcome(await read("GET files/content?path=a.md"));
-  assert.equal(missing.startsWith(`404 file_not_found: The folder ${site} isn't there.`), true);
+  assert.equal(missing.startsWith(`404 file_not_found: ${site} can't be reached now.`), true);
   await assert.rejects(stat(site), { code: "ENOENT" });
 });
 

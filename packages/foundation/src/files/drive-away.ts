@@ -12,9 +12,9 @@ const AWAY =
 export const isOnDriveAway = (failure: unknown): boolean =>
   AWAY.test(String(fieldOf(failure, "code"))) && typeof fieldOf(failure, "path") === "string";
 
-/** Goes on from the file's path. */
+/** Goes on from the path of the file, or of the folder that is missing with all that is in it. */
 export const CANT_BE_REACHED =
-  "can't be reached now. Connect its drive or network, or start the program that syncs its folder, then try again";
+  "can't be reached now. Connect its drive or network, start the program that syncs its folder, or put it back in its place, then try again";
 
 /** A sentence for the member about the file; undefined when the failure is another one. */
 export function driveAwayMessage(failure: unknown): string | undefined {

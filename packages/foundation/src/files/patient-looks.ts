@@ -6,6 +6,7 @@ import { lstat, readlink } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { firstOf } from "../async/first-of.ts";
+import { CANT_BE_REACHED } from "./drive-away.ts";
 
 /** How long a drive may take for one answer. */
 const PATIENCE_MS = 1500;
@@ -23,7 +24,7 @@ export class NoAnswer extends Error {
   readonly wasAsked: boolean;
 
   constructor(path: string, wasAsked: boolean) {
-    super(`${path} doesn't answer. Try again once its drive or network is back.`);
+    super(`${path} ${CANT_BE_REACHED}.`);
     this.wasAsked = wasAsked;
   }
 }

@@ -4,7 +4,7 @@
 import { constants } from "node:fs";
 import { type FileHandle, lstat, mkdir, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve, sep } from "node:path";
-import { isOnDriveAway } from "@ombrelay/foundation/files/drive-away";
+import { CANT_BE_REACHED, isOnDriveAway } from "@ombrelay/foundation/files/drive-away";
 import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { mismatchOf, openWithoutFollowing } from "@ombrelay/foundation/files/opened-file";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
@@ -184,6 +184,4 @@ export const entryExists = (path: string): Promise<boolean> =>
 
 /** What to say of a file that isn't there. Its whole root may be gone, with the drive it lies on. */
 export const missingMessage = async (root: string, usual: string): Promise<string> =>
-  (await entryExists(root))
-    ? usual
-    : `The folder ${root} isn't there. If it lies on a drive, connect that drive, then try again.`;
+  (await entryExists(root)) ? usual : `${root} ${CANT_BE_REACHED}.`;

@@ -89,7 +89,7 @@ test("Work in a project on a silent drive is refused before the engine hangs on 
   const reloads = { readCurrentSettings: async () => assert.fail("asked about the folder") };
   const config = { workspaces: [workspace] } as unknown as ServerConfig;
   const { hold } = createWaitingMessages({ config, reloads });
-  const silence = /50% off doesn't answer\. Try again/;
+  const silence = /50% off can't be reached now/;
 
   using _ = silenceDrive(workspace.path);
   const send = async () => assert.fail("sent");

@@ -375,6 +375,6 @@ test("when the project's drive goes silent during a turn, the agent is told and 
   using drive = silenceDrive(disk.a);
   assert.deepEqual(await beginStep(hooks, "one"), prompt);
   const call = { tool: "read", sessionID: "one", args: { filePath: "notes.md" } };
-  await assert.rejects(hooks["tool.execute.before"](call, call), /doesn't answer/);
+  await assert.rejects(hooks["tool.execute.before"](call, call), /can't be reached now/);
   assert.deepEqual(drive.held, [`stat ${disk.a}`]);
 });

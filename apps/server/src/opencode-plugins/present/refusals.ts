@@ -1,5 +1,6 @@
 // What the model is told when a guard refuses: what was not done, and what to do instead. The member
 // hears of it from the model, in their own language.
+import { CANT_BE_REACHED } from "@ombrelay/foundation/files/drive-away";
 import {
   ADDED_FOLDER_KEPT_REFUSAL_TAG,
   FOLDER_BOUNDARY_REFUSAL_TAG,
@@ -108,7 +109,7 @@ export const keptRefusal = (path: string, kind: keyof typeof KEPT) =>
   `${ADDED_FOLDER_KEPT_REFUSAL_TAG} ${path} ${KEPT[kind]}`;
 
 export const missingFolderRefusal = (folder: string) =>
-  `${folder} is not there now, so the call was not run. Its drive may be unplugged, or the folder was moved or deleted. Do not make it anew, with this tool, another one or a command. Tell the member, who can connect the drive or put the folder back and then ask again.`;
+  `The call was not run, because its folder is missing. Do not make it anew, with this tool, another one or a command. Tell the member: ${folder} ${CANT_BE_REACHED}.`;
 
 export const copyFailedRefusal = (path: string, reason: string) =>
   `${path} was not changed, because a copy of it as it is now could not be kept first (${reason}). Do not change it with another tool or a command. Tell the member, who may have to close the file in another program or free some disk space.`;
