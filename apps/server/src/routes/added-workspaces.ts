@@ -21,11 +21,11 @@ import {
 } from "./project-folder.ts";
 import { remoteWorkspaceOf } from "./remote-workspace.ts";
 import type { RouteHandlers } from "./table.ts";
-import { placeOf, type WorkspaceList } from "./workspace-list.ts";
+import { type ChangeWorkspaces, placeOf, withFirst } from "./workspace-list.ts";
 
-type Needs = { config: ServerConfig; list: WorkspaceList };
+type Needs = { config: ServerConfig; changeWorkspaces: ChangeWorkspaces };
 
-export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandlers => ({
+export const createAddedWorkspaceRoutes = ({ config, changeWorkspaces }: Needs): RouteHandlers => ({
   "POST /workspaces/local": plainWrite(async (context) => {
     const body = await context.readBody();
     const folderPath = folderPathIn(body);
@@ -48,11 +48,13 @@ export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandle
     await seedOmbrelayWorkspaceConfigIfEmpty(config, id, settings);
 
     const place = { id, path, preset, workspaceType: "local", missing: undefined };
-    const answer = await list.change(() => {
-      list.putFirst({ name, ...held, ...place, ...engineOfServer(config) });
-      if (!config.authorizedRoots.some((root) => resolve(root) === path)) {
-        config.authorizedRoots = [...config.authorizedRoots, path];
-      }
+    const answer = await changeWorkspaces(({ workspaces, authorizedRoots }) => {
+      const known = workspaces.find((one) => one.id === id);
+      const isServed = authorizedRoots.some((root) => resolve(root) === path);
+      return {
+        workspaces: withFirst(workspaces, { name, ...known, ...place, ...engineOfServer(config) }),
+        authorizedRoots: isServed ? authorizedRoots : [...authorizedRoots, path],
+      };
     });
     const summary = `Created workspace ${name}`;
     await auditChange(context, { id, path }, { action: "workspace.create", target: path, summary });
@@ -67,7 +69,9 @@ export const createAddedWorkspaceRoutes = ({ config, list }: Needs): RouteHandle
 
   "POST /workspaces/remote": plainWrite(async (context) => {
     const workspace = await remoteWorkspaceOf(await context.readBody());
-    const answer = await list.change(() => list.putFirst(workspace));
+    const answer = await changeWorkspaces(({ workspaces }) => ({
+      workspaces: withFirst(workspaces, workspace),
+    }));
     await auditChange(context, workspace, {
       action: "workspace.create",
       target: placeOf(workspace),

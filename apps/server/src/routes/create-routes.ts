@@ -67,7 +67,7 @@ import { createStatusRoutes } from "./status.ts";
 import { createRouteTable } from "./table.ts";
 import { createTokenRoutes } from "./tokens.ts";
 import { createVoiceRoutes } from "./voice.ts";
-import { createWorkspaceList } from "./workspace-list.ts";
+import { createWorkspaceChange } from "./workspace-list.ts";
 import { createWorkspaceSettingsRoutes } from "./workspace-settings.ts";
 import { createWorkspaceRoutes } from "./workspaces.ts";
 
@@ -110,7 +110,7 @@ export function createRoutes(services: RouteServices): Route[] {
   };
   const { reloads } = services;
   const { reload: reloadEngine, reloadAtRest, reloadEveryFolder } = reloads;
-  const list = createWorkspaceList({ config, onWorkspacesChanged });
+  const changeWorkspaces = createWorkspaceChange({ config, onWorkspacesChanged });
   const ofWorkspaces = { config, workspaceOf, resolveWorkspace };
   const { env, scheduledTasks, home, telemetry, usage } = services;
   const orgSkillCopies = orgSkillCopiesOf(config);
@@ -123,11 +123,11 @@ export function createRoutes(services: RouteServices): Route[] {
     createExtensionRoutes({ config, env }),
     createSavedVariableRoutes({ env }),
     createVoiceRoutes({ env }),
-    createAddedWorkspaceRoutes({ config, list }),
+    createAddedWorkspaceRoutes({ config, changeWorkspaces }),
     createWorkspaceRoutes({
       config,
       workspaceOf,
-      list,
+      changeWorkspaces,
       reloadEngine: reloadAtRest,
       onFolderLeft,
     }),

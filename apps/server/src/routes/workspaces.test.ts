@@ -163,7 +163,7 @@ test("a change that can't be saved is taken back, and works once the file can be
   assert.partialDeepStrictEqual((await forget()).body, { deleted: true, items: [] });
 });
 
-test("a removed project's chats and connectors stop and its scratch folder goes, but not while its folder is listed a second time", async (t) => {
+test("a removed project's chats and connectors stop, and its scratch folder goes", async (t) => {
   const { config, ask, folder, project } = await withProject(t);
   const { baseUrl, asked } = await startRecordingEngine(t, {
     "GET /session/status": { ses_1: { type: "busy" }, ses_2: { type: "idle" } },
@@ -176,19 +176,10 @@ test("a removed project's chats and connectors stop and its scratch folder goes,
   const scratch = join(folder, "scratch", project.id);
   await mkdir(scratch, { recursive: true });
   Object.assign(config, { scratchRoot: join(folder, "scratch") });
-  config.workspaces.push({ ...project, id: "ws_again" });
-  for (const { id, isKept } of [
-    { id: "ws_again", isKept: true },
-    { id: project.id, isKept: false },
-  ]) {
-    await ask(`DELETE /workspaces/${id}`, { as: "host" });
-    assert.equal(existsSync(scratch), isKept, id);
-    assert.equal(config.engineInstances.has(project), isKept);
-    assert.deepEqual(
-      stopped(),
-      isKept ? [] : ["POST /session/ses_1/abort", "POST /instance/dispose"],
-    );
-  }
+  await ask(`DELETE /workspaces/${project.id}`, { as: "host" });
+  assert.equal(existsSync(scratch), false);
+  assert.equal(config.engineInstances.has(project), false);
+  assert.deepEqual(stopped(), ["POST /session/ses_1/abort", "POST /instance/dispose"]);
 });
 
 test("a removed project whose folder leads to another one by now leaves that one's pages known", async (t) => {

@@ -18,20 +18,21 @@ import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import type { RouteHandler } from "../core/http/routing.ts";
 import { verifyToken } from "../core/http/tokens.ts";
 import { deleteBelongings } from "../core/workspaces/belongings.ts";
-import { isProjectFolder, markMissingWorkspaces } from "../core/workspaces/registry.ts";
+import { markMissingWorkspaces } from "../core/workspaces/registry.ts";
+import type { ServedChange } from "../core/workspaces/server-file.ts";
 import { writeOmbrelayRuntimeConfigFile } from "../engine/configuration/file.ts";
 import type { ReloadEngine, WorkspaceOf } from "./needs.ts";
 import { otherFoldersOf } from "./project-folder.ts";
 import { repositoryAround, serializeWorkspace } from "./serialize-workspace.ts";
 import type { RouteHandlers } from "./table.ts";
-import { placeOf, type WorkspaceList } from "./workspace-list.ts";
+import { type ChangeWorkspaces, entryOf, placeOf, withFirst } from "./workspace-list.ts";
 
 type Needs = {
   config: ServerConfig;
   workspaceOf: WorkspaceOf;
-  list: WorkspaceList;
+  changeWorkspaces: ChangeWorkspaces;
   reloadEngine: ReloadEngine;
-  /** Called when the member has removed the last project that has this folder. */
+  /** Called when the member has removed the project in this folder. */
   onFolderLeft(workspace: WorkspaceInfo): void;
 };
 
@@ -45,7 +46,7 @@ type EntryChange = {
 };
 
 export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
-  const { config, workspaceOf, list, reloadEngine, onFolderLeft } = needs;
+  const { config, workspaceOf, changeWorkspaces, reloadEngine, onFolderLeft } = needs;
 
   /** All projects' folders are part of the engine's permissions, which each reads at its next reload. */
   async function tellEngineOfFolders({ reloadEvents }: WriteContext) {
@@ -59,10 +60,10 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
     plainWrite(async (context) => {
       const workspace = await workspaceOf(context);
       const { fields, audit } = await plan(workspace, context);
-      const answer = await list.change(() => {
-        const entry = list.entryOf(workspace);
+      const answer = await changeWorkspaces(({ workspaces }) => {
+        const entry = entryOf(workspaces, workspace);
         const changed = { ...entry, ...fields };
-        config.workspaces = config.workspaces.map((one) => (one === entry ? changed : one));
+        return { workspaces: workspaces.map((one) => (one === entry ? changed : one)) };
       });
       if ("extraFolders" in fields) await tellEngineOfFolders(context);
       if (audit) await auditChange(context, workspace, audit);
@@ -143,9 +144,11 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
         (await readOptionalJsonBody(request))["persist"] === true;
       if (persist) ensureWritable(config);
       const isActive = config.workspaces[0]?.id === workspace.id;
-      const activate = () => list.putFirst(list.entryOf(workspace));
-      const persisted = persist && (await list.change(activate)).persisted;
-      if (!persist) activate();
+      const activate: ServedChange = ({ workspaces }) => ({
+        workspaces: withFirst(workspaces, entryOf(workspaces, workspace)),
+      });
+      const persisted = persist && (await changeWorkspaces(activate)).persisted;
+      if (!persist) Object.assign(config, activate(config));
       const audit = { action: "workspace.activate", target: "workspace" };
       await auditChange(context, workspace, { ...audit, summary: "Switched active workspace" });
       const hasEngine = resolveWorkspaceOpencodeConnection(config, workspace).baseUrl !== "";
@@ -159,14 +162,12 @@ export function createWorkspaceRoutes(needs: Needs): RouteHandlers {
     "DELETE /workspaces/:id": plainWrite(async (context) => {
       const workspace = await workspaceOf(context);
       let deleted = false;
-      const answer = await list.change(() => {
-        const left = config.workspaces.filter(({ id }) => id !== workspace.id);
-        deleted = left.length < config.workspaces.length;
-        config.workspaces = left;
-        if (isProject(workspace) && !isProjectFolder(left, workspace.path)) {
-          const isBroader = (root: string) => resolve(root) !== workspace.path;
-          config.authorizedRoots = config.authorizedRoots.filter(isBroader);
-        }
+      const answer = await changeWorkspaces(({ workspaces, authorizedRoots }) => {
+        const left = workspaces.filter(({ id }) => id !== workspace.id);
+        deleted = left.length < workspaces.length;
+        const isBroader = (root: string) =>
+          !isProject(workspace) || resolve(root) !== workspace.path;
+        return { workspaces: left, authorizedRoots: authorizedRoots.filter(isBroader) };
       });
       if (deleted) {
         await deleteBelongings(config, workspace, onFolderLeft);

@@ -144,12 +144,14 @@ test("a folder the server is started with is served, whatever an earlier run wro
   assert.deepEqual(config.authorizedRoots, [join(root, "site"), join(root, "docs")]);
 });
 
-test("a folder given in two spellings is one workspace", async () => {
+test("a folder that is given or listed twice is one workspace", async () => {
   const site = join(root, "site");
-  const { workspaces } = await startWith({
-    args: ["--workspace", site, "--workspace", `${site}/`],
-  });
-  assert.equal(workspaces.length, 1);
+  for (const given of [
+    { args: ["--workspace", site, "--workspace", `${site}/`] },
+    { file: { workspaces: [{ path: site }, { id: "ws_again", path: site }] } },
+  ]) {
+    assert.equal((await startWith(given)).workspaces.length, 1);
+  }
 });
 
 test("a folder given by its path keeps what the file says of it", async () => {
@@ -182,12 +184,16 @@ test("a project whose folder was moved, with a link in its place, keeps its id a
   }
 });
 
-test("folders given by their paths don't push out the remote workspaces, which have none", async () => {
+test("only the desktop, which names its projects, also serves the remote workspaces", async () => {
   const remote = { id: "rem_1", workspaceType: "remote", ombrelayToken: "its token" };
   const args = ["--workspace", join(root, "site"), "--opencode-directory", "/srv"];
-  const config = await startWith({ args, file: { workspaces: [remote, { path: "../docs" }] } });
-  assert.partialDeepStrictEqual(config.workspaces, [{ directory: "/srv" }, remote]);
-  assert.equal(config.workspaces.length, 2);
+  const alone = await startWith({ args, file: { workspaces: [remote, { path: "../docs" }] } });
+  assert.equal(alone.workspaces.length, 1);
+  const { configPath } = alone;
+  const options = { ...parseCliArgs(args), configPath, knownProjects: [] };
+  const { workspaces } = await resolveServerConfig(options, {});
+  assert.partialDeepStrictEqual(workspaces, [{ directory: "/srv" }, remote]);
+  assert.equal(workspaces.length, 2);
 });
 
 test("workspaces share the server's engine, but its password goes to no other machine", async () => {

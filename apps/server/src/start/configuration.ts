@@ -30,6 +30,7 @@ import { createEngineInstances } from "../core/engine-client/instances.ts";
 import { createMcpTries } from "../core/engine-client/mcp-tries.ts";
 import { buildWorkspaceInfos, type WorkspaceEntry } from "../core/workspaces/entries.ts";
 import {
+  eachOnce,
   type readDesktopServerFile,
   readServerConfigFile,
 } from "../core/workspaces/server-file.ts";
@@ -121,21 +122,20 @@ async function servedFolders(
   folder: string,
   paths: readonly string[],
   engine: EngineConnection,
-  knownProjects: readonly WorkspaceEntry[] = [],
+  knownProjects?: readonly WorkspaceEntry[],
 ): Promise<Pick<ServerConfig, "workspaces" | "authorizedRoots">> {
   const stored = Array.isArray(file["workspaces"]) ? file["workspaces"].filter(isRecord) : [];
-  const known = [...stored, ...knownProjects];
+  const known = [...stored, ...(knownProjects ?? [])];
   const named = await Promise.all(paths.map((path) => entryOfFolder(path, known, folder)));
-  // A path can't name a remote workspace.
-  const remote = stored.filter(({ workspaceType }) => workspaceType === "remote");
+  // The desktop names its projects by their folders, which a remote workspace hasn't.
+  const remote = knownProjects ? stored.filter((one) => one.workspaceType === "remote") : [];
   const entries = named.length > 0 ? [...named, ...remote] : stored;
   const isOnly = (named.length || stored.length) === 1;
   const infos = await buildWorkspaceInfos(
     entries.map((entry) => withEngine(entry, engine, isOnly)),
     folder,
   );
-  // One folder can be given in two spellings, such as with a slash at its end.
-  const workspaces = infos.filter(({ id }, at) => infos.findIndex((info) => info.id === id) === at);
+  const workspaces = eachOnce(infos);
   const roots = textsIn(file["authorizedRoots"]).map((root) => resolve(folder, root));
   if (roots.length > 0 && named.length === 0) return { workspaces, authorizedRoots: roots };
   // A folder given at the start is always served, whatever an earlier run saved.

@@ -114,7 +114,10 @@ export type ServerSettings = {
 /** The start options, from the command line or the embedding program; an absent one is not given. */
 export type CliOptions = {
   workspaces: string[];
-  /** What the embedding program knows of those folders. The configuration file goes before it. */
+  /**
+   * What the desktop knows of those folders. The configuration file goes before it, and the remote
+   * workspaces that it lists are served, too.
+   */
   knownProjects?: readonly { id: string; path: string }[];
   configPath?: string;
   host?: string;

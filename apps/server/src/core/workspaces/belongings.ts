@@ -9,7 +9,6 @@ import { openListedChats } from "../state/listed-chats.ts";
 import { forgetPublishedWorkspace } from "../state/published-artifacts.ts";
 import { deleteArtifacts } from "../state/workspace-artifacts.ts";
 import { removeScratchDir } from "./chat-folders.ts";
-import { isProjectFolder } from "./registry.ts";
 
 /** An engine that hangs doesn't hold up the removal. */
 const STOP_WAIT_MS = 2000;
@@ -26,7 +25,7 @@ export async function deleteBelongings(
 ): Promise<void> {
   await deleteArtifacts(config, workspace.id);
   const { path } = workspace;
-  if (!isProject(workspace) || isProjectFolder(config.workspaces, path)) return;
+  if (!isProject(workspace)) return;
   onFolderLeft(workspace);
   if (config.engineInstances.has(workspace)) {
     await firstOf(endWork(config, workspace), { ms: STOP_WAIT_MS });

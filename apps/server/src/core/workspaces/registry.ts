@@ -1,7 +1,6 @@
 // The workspaces of a running server, the active one first: which folders are reachable, and the
 // listeners for changes of the list.
 import { type FolderProbe, isReachableFolder } from "@ombrelay/foundation/files/reachable-folder";
-import { projectFolderKey } from "../added-folders/project-folders.ts";
 import type { ServerConfig } from "../config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
 import { persistServerWorkspaceState } from "./server-file.ts";
@@ -22,13 +21,6 @@ export function onWorkspaceListChange(listener: ChangeListener): () => void {
 export function emitWorkspaceListChange(config: ServerConfig): void {
   for (const listener of listeners) listener(config);
 }
-
-/** Whether a project has the folder. Older versions could list one folder twice. */
-export const isProjectFolder = (workspaces: readonly WorkspaceInfo[], folder: string): boolean =>
-  workspaces.some(
-    (workspace) =>
-      isProject(workspace) && projectFolderKey(workspace.path) === projectFolderKey(folder),
-  );
 
 /** The workspace whose folder the managed engine starts in. */
 export const findManagedEngineWorkspace = (workspaces: readonly WorkspaceInfo[]) =>
@@ -52,21 +44,20 @@ export async function markMissingWorkspaces(
   );
 }
 
-/**
- * Updates the projects' buttons for a renamed skill. Returns whether `server.json` was rewritten.
- */
+/** Updates the projects' buttons for a renamed skill. Returns whether `server.json` was rewritten. */
 export async function renameSkillButtons(
   config: ServerConfig,
   name: string,
   newName: string,
 ): Promise<boolean> {
-  const { workspaces, authorizedRoots } = config;
-  if (!workspaces.some(({ skillButtons }) => skillButtons?.includes(name))) return false;
-  config.workspaces = workspaces.map((workspace) => {
+  if (!config.workspaces.some(({ skillButtons }) => skillButtons?.includes(name))) return false;
+  const renamed = (workspace: WorkspaceInfo): WorkspaceInfo => {
     const { skillButtons } = workspace;
     if (!skillButtons?.includes(name)) return workspace;
-    const renamed = skillButtons.map((button) => (button === name ? newName : button));
-    return { ...workspace, skillButtons: [...new Set(renamed)] };
-  });
-  return persistServerWorkspaceState(config, { workspaces, authorizedRoots });
+    const buttons = skillButtons.map((button) => (button === name ? newName : button));
+    return { ...workspace, skillButtons: [...new Set(buttons)] };
+  };
+  return persistServerWorkspaceState(config, ({ workspaces }) => ({
+    workspaces: workspaces.map(renamed),
+  }));
 }

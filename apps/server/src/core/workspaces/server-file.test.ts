@@ -8,6 +8,8 @@ import { createInterface } from "node:readline";
 import { after, before, test } from "node:test";
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
 import { resolveServerConfig } from "../../start/configuration.ts";
+import type { ServerConfig } from "../config/server-config.ts";
+import type { WorkspaceInfo } from "../config/workspace-info.ts";
 import {
   persistServerWorkspaceState,
   readDesktopServerFile,
@@ -25,6 +27,12 @@ const startedWith = (configPath: string) => resolveServerConfig({ workspaces: []
 const startedByDesktop = (configPath: string) =>
   resolveServerConfig({ workspaces: [], configPath }, {}, readDesktopServerFile);
 
+/** Adds a project to the list. */
+const add = (config: ServerConfig, path: string) =>
+  persistServerWorkspaceState(config, ({ workspaces }) => ({
+    workspaces: [project(path), ...workspaces],
+  }));
+
 const project = (path: string) => ({
   id: workspaceIdForPath(path),
   name: path,
@@ -38,9 +46,11 @@ test("a write keeps the operator's settings in their places, for the owner's eye
   const stored = { port: 9000, workspaces: [], token: "t", future: { a: [1] } };
   await writeFile(path, `\uFEFF${JSON.stringify(stored)}`);
   const config = await startedWith(path);
-  config.workspaces.push({ ...project("/data/a"), missing: true });
-  config.authorizedRoots = ["/data/a", " ", "/data/b/../a/", "/data/b"];
-  assert.equal(await persistServerWorkspaceState(config), true);
+  const served = {
+    workspaces: [{ ...project("/data/a"), missing: true as const }],
+    authorizedRoots: ["/data/a", " ", "/data/b/../a/", "/data/b"],
+  };
+  assert.equal(await persistServerWorkspaceState(config, () => served), true);
 
   const text = await readFile(path, "utf8");
   const workspaces = [project("/data/a")];
@@ -52,14 +62,11 @@ test("a write keeps the operator's settings in their places, for the owner's eye
   assert.equal((await stat(path)).mode & 0o777, 0o600);
 });
 
-test("of writes at once the newest list wins", async () => {
+test("of changes at once none is lost", async () => {
   const path = join(folder, "busy.json");
   const config = await startedWith(path);
-  const writes = Array.from({ length: 30 }, (_, place) => {
-    config.workspaces = [project(`/data/${place}`), ...config.workspaces];
-    return persistServerWorkspaceState(config);
-  });
-  await Promise.all(writes);
+  await Promise.all(Array.from({ length: 30 }, (_, place) => add(config, `/data/${place}`)));
+  assert.equal(config.workspaces.length, 30);
   assert.deepEqual((await startedWith(path)).workspaces, config.workspaces);
 });
 
@@ -72,15 +79,22 @@ test("servers that share the file keep each other's projects, folders and settin
   const app = await startedWith(path);
   const other = await startedWith(path);
   const script = await resolveServerConfig({ workspaces: [site!.path], configPath: path }, {});
-  const change = (config: typeof app, workspaces: typeof app.workspaces, roots?: string[]) => {
-    const before = { ...config };
-    Object.assign(config, { workspaces, authorizedRoots: roots ?? config.authorizedRoots });
-    return persistServerWorkspaceState(config, before);
-  };
+  const change = (config: ServerConfig, { id }: { id: string }, fields: Partial<WorkspaceInfo>) =>
+    persistServerWorkspaceState(config, ({ workspaces }) => ({
+      workspaces: workspaces.map((one) => (one.id === id ? { ...one, ...fields } : one)),
+    }));
 
-  await change(script, [{ ...site!, displayName: "Site" }]);
-  await change(other, [{ ...other.workspaces[0]!, displayName: "Beds" }, other.workspaces[1]!]);
-  await change(app, [{ ...app.workspaces[0]!, skillButtons: ["tea"] }], ["/data/garden"]);
+  await change(script, site!, { name: site!.name, displayName: "Site" });
+  await change(other, garden!, { displayName: "Beds" });
+  await change(app, garden!, { skillButtons: ["tea"] });
+  await persistServerWorkspaceState(app, (served) => ({
+    workspaces: served.workspaces.filter(({ id }) => id !== diary!.id),
+    authorizedRoots: served.authorizedRoots.filter((root) => root !== diary!.path),
+  }));
+  assert.deepEqual(
+    [app, script].map(({ workspaces }) => workspaces.map(({ path }) => path)),
+    [[garden!.path], [site!.path]],
+  );
 
   const { workspaces, authorizedRoots: roots } = await readServerConfigFile(path);
   assert.deepEqual(workspaces, [
@@ -100,9 +114,9 @@ test("a removed project stays removed, and a kept one names no engine of an earl
   ];
   await writeFile(path, JSON.stringify({ workspaces }));
   const config = await resolveServerConfig({ workspaces: [garden, diary], configPath: path }, {});
-  const before = { ...config };
-  config.workspaces = config.workspaces.slice(1);
-  await persistServerWorkspaceState(config, before);
+  await persistServerWorkspaceState(config, ({ workspaces }) => ({
+    workspaces: workspaces.filter(({ path }) => path !== garden),
+  }));
   const stored = { ...project(diary), name: "diary" };
   assert.deepEqual((await readServerConfigFile(path))["workspaces"], [stored]);
 });
@@ -115,7 +129,7 @@ for (const { kind, text, error } of [
     const path = join(folder, `${kind}.json`);
     const config = await startedWith(path);
     await writeFile(path, text);
-    for (const attempt of [() => persistServerWorkspaceState(config), () => startedWith(path)]) {
+    for (const attempt of [() => add(config, "/data/a"), () => startedWith(path)]) {
       await assert.rejects(attempt, (refusal: Error & { status: number; details: unknown }) => {
         const told = JSON.stringify(refusal.details) + refusal.message + refusal.stack;
         assert.equal(refusal.status, 422);
@@ -133,8 +147,7 @@ test("the desktop starts without a damaged file, and keeps it beside the new one
   const path = join(folder, "hurt.json");
   await writeFile(path, '{"workspaces": [');
   const config = await startedByDesktop(path);
-  config.workspaces.push(project("/data/a"));
-  assert.equal(await persistServerWorkspaceState(config), true);
+  assert.equal(await add(config, "/data/a"), true);
   assert.equal((await startedWith(path)).workspaces.length, 1);
   assert.equal(await readFile(`${path}.damaged`, "utf8"), '{"workspaces": [');
 });
@@ -146,12 +159,11 @@ test("the desktop starts without an unreadable file, and never saves over what i
   const text = JSON.stringify({ workspaces: [project("/data/a")] });
   await writeFile(path, text, { mode: 0 });
   const config = await startedByDesktop(path);
-  await assert.rejects(persistServerWorkspaceState(config), {
-    message: /run in a terminal: chmod/,
-  });
+  await assert.rejects(add(config, "/data/b"), { message: /run in a terminal: chmod/ });
   // The member does as told, but the running server doesn't know what the file holds.
   await chmod(path, 0o600);
-  await assert.rejects(persistServerWorkspaceState(config), { message: /Restart the app/ });
+  await assert.rejects(add(config, "/data/b"), { message: /Restart the app/ });
+  assert.deepEqual(config.workspaces, []);
   assert.equal(await readFile(path, "utf8"), text);
 });
 
@@ -168,8 +180,9 @@ test("a server killed at any moment leaves a file that holds every answered writ
     for (;;) {
       writeSync(1, config.workspaces.length + "\\n");
       const path = "/data/" + config.workspaces.length;
-      config.workspaces.push({ id: path, name: path, path, preset: "starter", workspaceType: "local" });
-      await persistServerWorkspaceState(config);
+      const added = { id: path, name: path, path, preset: "starter", workspaceType: "local" };
+      const change = ({ workspaces }) => ({ workspaces: [...workspaces, added] });
+      await persistServerWorkspaceState(config, change);
     }`;
   let answered = 0;
   for (let run = 0; answered < 200; run += 1) {

@@ -1,6 +1,5 @@
 // `server.json`: the operator's settings, among which the server keeps its list of workspaces.
 import { dirname, resolve } from "node:path";
-import { isDeepStrictEqual } from "node:util";
 import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { readNamed } from "@ombrelay/foundation/files/look-up";
@@ -66,72 +65,62 @@ function lineOfMistake(text: string): number {
   return text.slice(0, mistakes[0]?.offset).split("\n").length;
 }
 
-// One queue for the process: a write reads the file first, and the newest list must win.
+// One queue for the process: of two overlapping changes the later would otherwise undo the earlier.
 const writes = createJobQueue();
 
 type Served = Pick<ServerConfig, "workspaces" | "authorizedRoots">;
+/** Returns what it changes. It is called for the file's lists, and then for the running server's. */
+export type ServedChange = (served: Served) => Partial<Served>;
 
 /**
- * Writes what has changed since `before` in the list and in the folders that may be served. The rest
- * stays as the file has it: a server can be started for other folders than those listed, and another
- * one can write there, too. False when the server has no file.
+ * Changes which workspaces are listed and which folders may be served. A change that can't be saved
+ * isn't made. False when the server has no file.
  */
-export async function persistServerWorkspaceState(
+export const persistServerWorkspaceState = (
   config: ServerConfig,
-  before: Served = { workspaces: [], authorizedRoots: [] },
-): Promise<boolean> {
-  const path = config.configPath.trim();
-  if (!path) return false;
-  await writes.run(async () => {
-    const content = await readServerConfigFile(path);
-    if (config.isFileUnread) {
-      const message = `${path} can be read again. Restart the app, so that what it holds about your projects isn't lost.`;
-      throw new ApiError(409, "restart_needed", message);
-    }
-    const folder = dirname(resolve(path));
-    const { workspaces: list } = content;
-    const stored = await buildWorkspaceInfos(
-      Array.isArray(list) ? list.filter(isRecord) : [],
-      folder,
-    );
-    const served = config.workspaces.map((now) => {
-      const isIt = ({ id }: WorkspaceInfo) => id === now.id;
-      return withChanges(stored.find(isIt), before.workspaces.find(isIt), now);
-    });
-    const known = [...config.workspaces, ...before.workspaces];
-    const others = stored.filter((one) => !known.some((other) => isSameWorkspace(one, other)));
-
-    const roots = fullPaths(config.authorizedRoots);
-    const left = fullPaths(before.authorizedRoots);
-    const otherRoots = fullPaths(textsIn(content["authorizedRoots"]), folder).filter(
-      (root) => !left.includes(root),
-    );
-    const changed = {
-      workspaces: [...served, ...others].map(serializeWorkspaceConfigEntry),
-      authorizedRoots: [...new Set([...roots, ...otherRoots])],
-    };
-    await replaceFileWhole(path, jsonText({ ...content, ...changed }));
+  change: ServedChange,
+): Promise<boolean> =>
+  writes.run(async () => {
+    const path = config.configPath.trim();
+    if (path) await changeFile(path, config, change);
+    Object.assign(config, change(config));
+    return path !== "";
   });
-  return true;
+
+/** The file may list more than this server was started for, and another one can write there, too. */
+async function changeFile(path: string, config: ServerConfig, change: ServedChange): Promise<void> {
+  const content = await readServerConfigFile(path);
+  if (config.isFileUnread) {
+    const message = `${path} can be read again. Restart the app, so that what it holds about your projects isn't lost.`;
+    throw new ApiError(409, "restart_needed", message);
+  }
+  const folder = dirname(resolve(path));
+  const { workspaces: list } = content;
+  const stored = await buildWorkspaceInfos(
+    Array.isArray(list) ? list.filter(isRecord) : [],
+    folder,
+  );
+  const roots = textsIn(content["authorizedRoots"]).map((root) => resolve(folder, root));
+  const served = {
+    workspaces: eachOnce([...stored, ...config.workspaces]),
+    authorizedRoots: [...config.authorizedRoots, ...roots],
+  };
+  const { workspaces, authorizedRoots } = { ...served, ...change(served) };
+  const changed = {
+    workspaces: workspaces.map(serializeWorkspaceConfigEntry),
+    authorizedRoots: [...new Set(textsIn(authorizedRoots).map((root) => resolve(root)))],
+  };
+  await replaceFileWhole(path, jsonText({ ...content, ...changed }));
 }
 
-/** Older versions could list one folder twice, and a removed project must not stay listed. */
+/** A folder can be given in two spellings, and older versions could list one twice. */
+export const eachOnce = (workspaces: readonly WorkspaceInfo[]): WorkspaceInfo[] =>
+  workspaces.filter(
+    (one, at) => workspaces.findIndex((other) => isSameWorkspace(one, other)) === at,
+  );
+
 const isSameWorkspace = (one: WorkspaceInfo, other: WorkspaceInfo): boolean =>
   one.id === other.id ||
   (isProject(one) &&
     isProject(other) &&
     projectFolderKey(one.path) === projectFolderKey(other.path));
-
-function withChanges(
-  stored: WorkspaceInfo | undefined,
-  before: WorkspaceInfo | undefined,
-  now: WorkspaceInfo,
-): WorkspaceInfo {
-  if (!stored) return now;
-  const fields = Object.keys({ ...before, ...now }) as (keyof WorkspaceInfo)[];
-  const changed = fields.filter((field) => !isDeepStrictEqual(before?.[field], now[field]));
-  return { ...stored, ...Object.fromEntries(changed.map((field) => [field, now[field]])) };
-}
-
-const fullPaths = (folders: readonly string[], base = "") =>
-  folders.filter((folder) => folder.trim()).map((folder) => resolve(base, folder));
