@@ -40,7 +40,8 @@ test("an export leaves out secrets and links, and its import fills the app's own
   await assert.rejects(exportSite(), { message: "No workspace config files found to export" });
 
   const config = join(home, "site", ".opencode");
-  await put(join(config, "skills", "grüße", "SKILL.md"), "a skill");
+  const skill = "Knows the basic responsibilities";
+  await put(join(config, "skills", "grüße", "SKILL.md"), skill);
   await put(join(config, "certs", "server.PEM"), "a key");
   const key = `sk-${"k".repeat(24)}`;
   await put(join(home, "site", "opencode.json"), { mcp: { crm: { command: ["crm", key] } } });
@@ -59,7 +60,7 @@ test("an export leaves out secrets and links, and its import fills the app's own
   const list = await call("workspaceImportConfig", { archivePath: outputPath, targetDir });
   const entry = { id: list.selectedId, name: "Garden", preset: "full", path: targetDir };
   assert.partialDeepStrictEqual(list.workspaces[1], entry);
-  assert.equal(await readFile(join(roots.member.skills, "grüße", "SKILL.md"), "utf8"), "a skill");
+  assert.equal(await readFile(join(roots.member.skills, "grüße", "SKILL.md"), "utf8"), skill);
   assert.deepEqual(await readdir(targetDir), []);
   const stored = await call("workspaceOmbrelayRead", { workspacePath: targetDir });
   assert.deepEqual(stored, { ...record, authorizedRoots: [targetDir] });

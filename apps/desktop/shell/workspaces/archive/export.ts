@@ -35,7 +35,7 @@ export async function exportWorkspaceConfig({
   if (wanted.length === 0) throw new Error("No workspace config files found to export");
 
   const files = (await readInside(project, wanted)).filter(
-    ({ data }) => !holdsSecret(data.toString()),
+    ({ name, data }) => !SETTINGS.test(name) || !holdsSecret(data.toString()),
   );
   const hasSecret = (name: string) => isSecretName(name) || !files.some((one) => one.name === name);
   const excluded = found.filter(hasSecret);
@@ -52,6 +52,9 @@ export async function exportWorkspaceConfig({
   await replaceFileWhole(outputPath, zip, { move: renameWithRetry });
   return { outputPath, included: files.length, excluded };
 }
+
+/** The engine's settings, where connectors and providers have their keys. */
+const SETTINGS = /(?:^|\/)opencode\.jsonc?$/;
 
 /** JSON puts quotes between a secret and its name or flag, and a header names the kind of login. */
 const holdsSecret = (text: string) =>
