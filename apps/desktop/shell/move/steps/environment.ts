@@ -25,10 +25,6 @@ export async function moveEnvironment(context: MoveStepContext): Promise<MoveSte
     context.skipped(counted(dropped, "variable"), reason);
   }
   if (kept.length === 0) return DONE;
-  if (context.wasDone) {
-    context.skipped(source, "moved before; what is missing now was deleted here");
-    return DONE;
-  }
 
   const target = context.roots.server.envFile;
   if (!existsSync(target)) {

@@ -184,9 +184,9 @@ test("projects, records and variables come once, and the cleanup removes only th
 
   const data = () =>
     Object.entries(filesIn(home)).filter(([name]) => !/(owner|move-report)\.json$/.test(name));
-  // "TEA" was deleted since.
-  put(roots.server.envFile, { variables: [{ key: "API_KEY", value: "new" }] });
   const moved = data();
+  // Without "TEA", which comes back.
+  put(roots.server.envFile, { variables: [{ key: "API_KEY", value: "new" }] });
   assert.ok((await move.runAgain()).steps.every(({ status }) => status === "done"));
   assert.deepEqual(data(), moved);
 
