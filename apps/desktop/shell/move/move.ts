@@ -15,6 +15,7 @@ import type { StepNeeds } from "./run-step.ts";
 import { allDone, createRunner, isOwedToCopy, isSettled, type MoveRun } from "./runner.ts";
 import type { MoveStep } from "./step.ts";
 import { COPY_STEPS, MOVE_STEPS } from "./step-lists.ts";
+import { namesOwnAgent } from "./steps/chats/own-agent.ts";
 
 export type MoveOptions = Omit<GateFacts, "roots"> &
   Pick<StepNeeds, "roots" | "appVersion" | "copySource" | "freeBytes" | "lowerTelemetry"> & {
@@ -100,13 +101,17 @@ export function createMove(options: MoveOptions) {
     },
 
     /** Set while a later start may still bring the older version's chats; empty for no known reason. */
-    whyChatsAreOwed(): string | undefined {
+    async whyChatsAreOwed(): Promise<string | undefined> {
       const { status, note } = records.readMove()?.steps.chats ?? {};
       if (copySource || !status || isSettled(status)) return undefined;
       const { sessions, keptAside } = readChatsState(roots.owner.chatsFile);
       // Only their undo history may be on its way.
       const haveCome = Object.keys(sessions).length > 0;
-      return haveCome || keptAside ? undefined : (note ?? "");
+      if (haveCome || keptAside) return undefined;
+      const source = firstExisting(roots.old.engine.dbCandidates);
+      // One that can't be read may hold some.
+      const holdsSome = source && (await namesOwnAgent(source).catch(() => true));
+      return holdsSome ? (note ?? "") : undefined;
     },
 
     available: () => !copySource && Boolean(markAtStart?.move || mayBegin || records.readMove()),

@@ -35,16 +35,16 @@ const WORDS: Record<Language, { message: string; advice: string }> = {
 
 type Needs = { showMessageBox: ShowMessageBox; readLanguage(): Language };
 
-/** Doesn't make its caller wait for the member. */
-export function tellOfOwedChats(
+/** Resolves once the member has read it. */
+export async function tellOfOwedChats(
   move: Pick<Move, "whyChatsAreOwed">,
   { showMessageBox, readLanguage }: Needs,
-): void {
-  const reason = move.whyChatsAreOwed();
+): Promise<void> {
+  const reason = await move.whyChatsAreOwed();
   if (reason === undefined) return;
   const { message, advice } = WORDS[readLanguage()];
   const detail = reason ? `${reason}\n\n${advice}` : advice;
-  showMessageBox({ type: "warning", message, detail }).catch((error: unknown) => {
+  await showMessageBox({ type: "warning", message, detail }).catch((error: unknown) => {
     console.warn("[move] could not tell the member of the owed chats", messageOf(error));
   });
 }

@@ -44,7 +44,7 @@ export function wireMove(launch: Launch, { telemetry }: Needs) {
     channels: { ...createMoveChannels(move, roots), ...createMigrationChannels(roots.desktop) },
     async moveOlderData() {
       await move.runAtBoot();
-      tellOfOwedChats(move, {
+      void tellOfOwedChats(move, {
         showMessageBox: (options) => dialog.showMessageBox(options),
         readLanguage: () => readAppLanguage(roots),
       });

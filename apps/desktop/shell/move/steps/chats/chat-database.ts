@@ -5,8 +5,8 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { columnsOf, hasTable } from "../rows.ts";
 import { ENGINE_MIGRATION_IDS } from "./engine-migrations.ts";
+import { PLENVO_AGENT } from "./own-agent.ts";
 
-const PLENVO_AGENT = "ombrelay";
 const PLENVO_PROVIDERS: unknown[] = ["brivane", "brivane_ai"];
 const PLENVO_MODEL_PREFIX = "brivane-ai/";
 

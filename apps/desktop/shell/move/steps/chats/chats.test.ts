@@ -108,7 +108,7 @@ test("chats that found no room are still owed after the member runs the move aga
     return { response: 0 };
   };
   const asked = { showMessageBox, readLanguage: () => "en" as const };
-  tellOfOwedChats(move, asked);
+  await tellOfOwedChats(move, asked);
   assert.match(boxes[0]?.detail ?? "", /Free some space.*before any new chat begins/s);
   putChats(roots.engine.db, []); // the engine has started, and holds its database open
   room = 1e9;
@@ -119,12 +119,19 @@ test("chats that found no room are still owed after the member runs the move aga
   );
 
   const next = await start();
-  tellOfOwedChats(next, asked);
+  await tellOfOwedChats(next, asked);
   assert.deepEqual([chats(), boxes.length], [["own"], 1]);
   // Chats that came once, and that the member has deleted, are not owed.
   select(roots.engine.db, "DELETE FROM session");
   await next.runAgain();
   assert.deepEqual([chats(), entryOf("chats")?.status], [[], "done"]);
+});
+
+test("another program's chats that found no room are not said to be still to come", async (t) => {
+  const { source, start } = await install(t);
+  putChats(source, [{ id: "other", prompt: { ...OWN_PROMPT, agent: "build" } }]);
+  const move = await start({ freeBytes: async () => 0 });
+  assert.equal(await move.whyChatsAreOwed(), undefined);
 });
 
 test("chats that the member brings to this computer after a finished move still come", async (t) => {
