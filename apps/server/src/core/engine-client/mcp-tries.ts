@@ -16,6 +16,7 @@ const SLOW_START_MS = 60_000;
 export type McpTries = ReturnType<typeof createMcpTries>;
 
 type Try = {
+  triedAt: number;
   /** When it may be tried again if it fails. */
   dueAt: number;
   /** When the first of the tries began that it left unanswered; undefined if it answered the latest. */
@@ -36,7 +37,7 @@ export function createMcpTries(longestWaitMs = PATIENCE_MS) {
     begin(name: string) {
       const triedAt = steadyNow();
       const silentSince = unconnected.get(name)?.silentSince ?? triedAt;
-      const latest: Try = { dueAt: triedAt + SLOW_START_MS, silentSince };
+      const latest: Try = { triedAt, dueAt: triedAt + SLOW_START_MS, silentSince };
       unconnected.set(name, latest);
       return {
         /** How long to wait for it. Several projects may start it at once, each with the whole time. */
@@ -51,6 +52,9 @@ export function createMcpTries(longestWaitMs = PATIENCE_MS) {
         },
       };
     },
+    /** How long ago a server was tried that hasn't connected since. */
+    sinceTry: (name: string): number =>
+      steadyNow() - (unconnected.get(name)?.triedAt ?? Number.NEGATIVE_INFINITY),
     /** Whether a server that has failed may be started again. One that had connected may at once. */
     isDue(name: string): boolean {
       return steadyNow() >= (unconnected.get(name)?.dueAt ?? 0);

@@ -13,6 +13,7 @@ import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { until } from "../../testing/until.ts";
 import { engineMcpSyncStateInState, inspectEngineMcpRegistrationInState } from "./mcp-evidence.ts";
 import {
+  connectMcpServers,
   disconnectMcpFromOpencodeEngine,
   syncRuntimeMcpToEngineAtStartup,
   syncRuntimeMcpToOpencodeEngine,
@@ -90,6 +91,24 @@ test("an engine is given the servers, and what it said of them goes with its pro
   await disconnectMcpFromOpencodeEngine(config, project, "own");
   const { data } = await createWorkspaceOpencodeClient(config, project).mcp.status();
   assert.deepEqual((data as Record<string, unknown>).own, { status: "disabled" });
+});
+
+test("a message waits while the window renews the rail's expired token", async (t) => {
+  const url = "https://console.example/api/vantor/mcp/agent";
+  const settings = { tesselApiOrigins: () => ["https://console.example"] };
+  const { config, useEngine } = await serverWith(t, { "brivane-cloud": remote(url) }, settings);
+  const told = ["failed", "connecting", "connected", "asked too often"];
+  const answer = (status?: string) => (response: ServerResponse) =>
+    void response
+      .writeHead(200, { "content-type": "application/json" })
+      .end(JSON.stringify({ "brivane-cloud": { status: status ?? told.shift() } }));
+  const engine = await startRecordingEngine(t, {
+    "POST /mcp": answer("failed"),
+    "GET /mcp": answer(),
+  });
+  useEngine(engine.baseUrl);
+  await connectMcpServers(config, project);
+  assert.deepEqual(told, ["asked too often"]);
 });
 
 test("the engine is told of the servers as its configuration file has them", async (t) => {

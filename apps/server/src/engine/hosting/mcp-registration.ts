@@ -1,5 +1,6 @@
 // Registers MCP servers with the running engine. Its configuration file names them too, but the
 // engine reads that only at a start or a reload.
+import { setTimeout as wait } from "node:timers/promises";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
@@ -243,10 +244,9 @@ export async function connectMcpServers(
     syncRuntimeMcpToOpencodeEngine(config, workspace, { onlyNames, throwOnFailure: false });
   try {
     await (engineMcpEvidence(config, undefined, workspace)?.registered ?? connect());
-    const listed = createWorkspaceOpencodeClient(config, workspace).mcp.status();
-    const states = await firstOf(listed, { ms: LONGEST_LIST_WAIT_MS });
+    const states = await readStates(config, workspace);
     const namesOf = (status: string) =>
-      Object.entries(fieldsOf(states?.data)).flatMap(([name, state]) =>
+      Object.entries(states).flatMap(([name, state]) =>
         fieldsOf(state)["status"] === status ? name : [],
       );
     const due = [
@@ -256,6 +256,26 @@ export async function connectMcpServers(
     if (due.length > 0) await connect(due);
   } catch (error) {
     console.warn(`[connectors] could not connect those of ${workspace.id}:`, messageOf(error));
+  }
+}
+
+/**
+ * The rail's token lives for minutes, so a start mostly finds an expired one. The window replaces it
+ * within this time, which is given to it here.
+ */
+const RAIL_RENEWAL_MS = 3000;
+const RAIL_LOOK_MS = 100;
+
+async function readStates(config: ServerConfig, workspace: WorkspaceInfo) {
+  const { mcp } = createWorkspaceOpencodeClient(config, workspace);
+  let waitedMs = config.mcpTries.sinceTry(OMBRELAY_CLOUD_MCP_NAME);
+  for (; ; waitedMs += RAIL_LOOK_MS) {
+    const listed = await firstOf(mcp.status(), { ms: LONGEST_LIST_WAIT_MS });
+    const states = fieldsOf(listed?.data);
+    const rail = String(fieldsOf(states[OMBRELAY_CLOUD_MCP_NAME])["status"]);
+    const isToCome = ["connecting", "failed", "needs_auth"].includes(rail);
+    if (!isToCome || waitedMs >= RAIL_RENEWAL_MS) return states;
+    await wait(RAIL_LOOK_MS);
   }
 }
 

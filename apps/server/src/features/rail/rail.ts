@@ -57,7 +57,9 @@ async function reconcileAndLog(target: RailTarget, trigger: string) {
   try {
     if (!(await readRailCandidates(config)).record) return;
     const { reconcilePersistedOmbrelayCloudMcp } = await import("./reconcile.ts");
-    const health = await reconcilePersistedOmbrelayCloudMcp(target, trigger);
+    const health = await reconcilePersistedOmbrelayCloudMcp(target, trigger, {
+      isRegistered: true,
+    });
     const { desired, firstFailure } = health;
     if (!desired.present || !firstFailure) return;
     const message = `Cloud MCP ${trigger} reconciliation left connected service tools unavailable for workspace ${id}.`;

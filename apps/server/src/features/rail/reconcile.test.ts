@@ -153,7 +153,7 @@ test("a slow reconcile of the stored entry doesn't bring a replaced token back",
   const renewed = await mint();
   await reconcile(renewed);
   const target = createRail(config).targetOf(config.workspaces[0]!);
-  assert.ok((await reconcileOmbrelayCloudMcp(target, { config: read.record }, read)).usable);
+  assert.ok((await reconcileOmbrelayCloudMcp(target, { config: read.record }, { read })).usable);
   assert.deepEqual(await readRailCandidates(config), {
     copy: renewed.config,
     record: renewed.config,

@@ -10,11 +10,7 @@ import {
 } from "../../agent/connectors/rail-address.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
 import { OMBRELAY_CLOUD_MCP_NAME as NAME } from "../../core/state/rail-origin.ts";
-import {
-  deleteEngineMcpRegistration,
-  inspectEngineMcpRegistrationInState,
-  refreshEngineMcpRegistrationFromLiveStatus,
-} from "../../engine/hosting/mcp-evidence.ts";
+import { refreshEngineMcpRegistrationFromLiveStatus } from "../../engine/hosting/mcp-evidence.ts";
 import { syncRuntimeMcpToOpencodeEngine } from "../../engine/hosting/mcp-registration.ts";
 import { normalizeCloudMcpConfig, strictCloudMcpDesiredConfigProblem } from "./desired/entry.ts";
 import { calculateCloudMcpDesiredRevision, extractDesiredMetadata } from "./desired/metadata.ts";
@@ -37,14 +33,17 @@ const FINAL_STATUSES = ["disabled", "needs_auth", "needs_client_registration", "
 
 const probedHealth = (target: RailTarget) => readOmbrelayCloudMcpHealth({ ...target, probe: true });
 
-/**
- * With `read`, the entry comes from there. It is stored only while the stored ones are still those, and
- * registered only if the engine isn't connected with it.
- */
+type Options = {
+  /** Where the entry comes from. It is stored only while the stored ones are still those. */
+  read?: RailCandidates;
+  /** The engine was just given it with the other servers. Another connection would cut off its calls. */
+  isRegistered?: boolean;
+};
+
 export async function reconcileOmbrelayCloudMcp(
   target: RailTarget,
   body: Record<string, unknown>,
-  read?: RailCandidates,
+  { read, isRegistered }: Options = {},
 ): Promise<CloudMcpHealth> {
   const { config, workspace, delivery } = target;
   const entry = normalizeCloudMcpConfig(body.config ?? body);
@@ -60,7 +59,7 @@ export async function reconcileOmbrelayCloudMcp(
   delivery.markDesired(revision, metadata);
   // The engine gets the entry with the other servers once work begins in the project.
   if (!config.engineInstances.has(workspace)) return probedHealth(target);
-  const failure = missingEngineFailure(target) ?? (await deliver(target, desired, !!read));
+  const failure = missingEngineFailure(target) ?? (await deliver(target, desired, isRegistered));
   if (failure) {
     delivery.markFailed(revision, failure);
     return healthWithFailure(target, failure);
@@ -72,13 +71,11 @@ export async function reconcileOmbrelayCloudMcp(
 async function deliver(
   target: RailTarget,
   { entry, revision }: CloudMcpDesiredState,
-  mayBeThere: boolean,
+  isRegistered = false,
 ) {
   const { config, workspace, delivery } = target;
   delivery.markRegistering(revision);
-  const known = inspectEngineMcpRegistrationInState(config, undefined, workspace, NAME, entry);
-  // A new connection would cut off what the agent has begun to ask over this one.
-  if (!mayBeThere || known.status !== "connected") {
+  if (!isRegistered) {
     const options = { onlyNames: [NAME], throwOnFailure: false };
     const { failures } = await syncRuntimeMcpToOpencodeEngine(config, workspace, options);
     if (failures.length > 0) return registrationFailure(failures);
@@ -116,11 +113,15 @@ async function healthWithFailure(
   };
 }
 
-/** Reconciles the stored entry again, for an engine that has started or reloaded. */
-export async function reconcilePersistedOmbrelayCloudMcp(target: RailTarget, trigger: string) {
+/** Reconciles the stored entry again. */
+export async function reconcilePersistedOmbrelayCloudMcp(
+  target: RailTarget,
+  trigger: string,
+  options: Pick<Options, "isRegistered"> = {},
+) {
   const read = await readRailCandidates(target.config);
   if (!read.record) return readOmbrelayCloudMcpHealth(target);
-  return reconcileOmbrelayCloudMcp(target, { config: read.record, trigger }, read);
+  return reconcileOmbrelayCloudMcp(target, { config: read.record, trigger }, { ...options, read });
 }
 
 /** Makes the engine drop its connection to the rail and connect afresh. */
@@ -156,7 +157,6 @@ const stepSince = (began: number, step: "engine_disconnect" | "reapply", detail:
 
 /** Returns why it failed, or null. */
 async function disconnect({ config, workspace }: RailTarget): Promise<unknown> {
-  deleteEngineMcpRegistration(config, undefined, workspace, NAME);
   const { mcp } = createWorkspaceOpencodeClient(config, workspace);
   const { error, response } = await withEngineProbeTimeout((signal) =>
     mcp.disconnect({ name: NAME }, signal),

@@ -24,41 +24,44 @@ type CatalogueRead =
 
 /** Null when the rail gives no list. */
 type Listed = { skills: readonly SkillIndexEntry[]; readAt: number } | null;
-type CachedRead = { keptSince: number; listed: Promise<Listed> };
+type Kept = {
+  askedAt: number;
+  /** The last good list. */
+  listed: Listed;
+  /** Ends with the read under way, or when nobody waits for it any longer. */
+  reading: Promise<void>;
+};
 
 export function createSkillCatalogue(config: ServerConfig) {
   /** By the digest of the entry that was used. */
-  const cache = new Map<string, CachedRead>();
+  const cache = new Map<string, Kept>();
 
   /**
    * While the rail is silent or out of order, its last list holds. Without it the agent's prompt would
    * change, and the model API would read the whole chat anew at the full price.
    */
-  function readCached(entry: RailEntry): Promise<Listed> {
+  async function readCached(entry: RailEntry): Promise<Listed> {
     const now = steadyNow();
     const key = digestOf(JSON.stringify(entry));
     const latest = cache.get(key);
     // Every renewed token makes a new key, so old reads must not pile up.
-    for (const [key, { keptSince }] of cache) {
-      if (keptSince + CATALOG_CACHE_TTL_MS <= now) cache.delete(key);
+    for (const [key, { askedAt }] of cache) {
+      if (askedAt + CATALOG_CACHE_TTL_MS <= now) cache.delete(key);
     }
-    if (latest && cache.has(key)) return latest.listed;
+    const kept = cache.get(key) ?? ask(entry, now, latest?.listed ?? null);
+    cache.set(key, kept);
+    await kept.reading;
+    return kept.listed;
+  }
 
+  function ask(entry: RailEntry, askedAt: number, listed: Listed): Kept {
     const readAt = Date.now();
-    const earlier = latest?.listed ?? Promise.resolve(null);
-    const index: Promise<Listed> = readIndex(config, entry).then(
-      (skills) => skills && { skills, readAt },
-      () => earlier,
-    );
-    const listed = earlier.then((known) =>
-      known ? firstOf(index, { ms: PATIENCE_MS, onTimeout: () => known }) : index,
-    );
-    const read = { keptSince: now, listed };
-    void index.then(() => {
-      read.listed = index;
+    const reading = readIndex(config, entry).then((skills) => {
+      kept.listed = skills && { skills, readAt };
     });
-    cache.set(key, read);
-    return listed;
+    const limit = listed ? { ms: PATIENCE_MS } : {};
+    const kept = { askedAt, listed, reading: firstOf(reading, limit).catch(() => {}) };
+    return kept;
   }
 
   return {
