@@ -152,7 +152,9 @@ test("a local program's own window asks before a quit, its close or that of its 
 test("a second start before the first window adds no window", {
   skip: process.platform === "win32",
 }, async () => {
-  await app.newChat(); // A window without a route isn't reopened.
+  // A window without a route isn't reopened. This one may have come back without its sidebar, as the
+  // second of two.
+  await app.page.evaluate("location.hash = '/?new=1'");
   // The start lists the processes before it opens its windows, and here waits for that list.
   const bin = join(app.home, "slow-bin");
   await mkdir(bin);
