@@ -80,7 +80,12 @@ execFileSync(process.execPath, [join(import.meta.dirname, "../build/build.ts")],
 });
 print(["What", "Against", "Measured", "Aim", ""]);
 for (const name of asked.length > 0 ? asked : Object.keys(ROWS)) {
-  for (const line of await ROWS[name]!()) print(cellsOf(line));
+  try {
+    for (const line of await ROWS[name]!()) print(cellsOf(line));
+  } catch (error) {
+    console.error(`The group "${name}" failed:`, error);
+    process.exitCode = 1;
+  }
 }
 
 function print(cells: string[]): void {
