@@ -1,5 +1,6 @@
 // Reads and drives a running app from another process.
 import { setTimeout as pause } from "node:timers/promises";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { patient } from "../patience.ts";
 import type { Controls } from "../remote/controls.ts";
 import type { Shown, ShownOf, WindowState } from "../remote/messages.ts";
@@ -55,8 +56,8 @@ export function connectControl(address: string) {
 
 /** Asks again and again until `look` returns something. */
 export async function waitFor<Found>(what: string, look: () => Found | Promise<Found>) {
-  const began = Date.now();
-  while (Date.now() - began < waitLimitMs()) {
+  const began = steadyNow();
+  while (steadyNow() - began < waitLimitMs()) {
     const found = await look();
     if (found) return found;
     await pause(POLL_MS);

@@ -4,6 +4,7 @@ import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { patient } from "../patience.ts";
 import { identityOf } from "../process-identity.ts";
 import {
@@ -106,9 +107,9 @@ function nextReport() {
 
 /** A Chromium ends by itself when its app is gone, but takes a moment to write its profile. */
 async function outlast(pid: number, identity: string | undefined) {
-  const deadline = Date.now() + patient(CHROMIUM_GRACE_MS);
+  const deadline = steadyNow() + patient(CHROMIUM_GRACE_MS);
   while (identity && identityOf(pid) === identity) {
-    if (Date.now() > deadline) process.kill(pid, "SIGKILL");
+    if (steadyNow() > deadline) process.kill(pid, "SIGKILL");
     await pause(20);
   }
 }
