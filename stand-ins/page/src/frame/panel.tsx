@@ -1,5 +1,7 @@
 // The side panel: a row of tabs, and the view of the one in front.
-import { PanelRight, Plus, X } from "lucide-react";
+import PanelRight from "lucide-react/icons/panel-right";
+import Plus from "lucide-react/icons/plus";
+import X from "lucide-react/icons/x";
 import { useEffect, useRef, useState } from "react";
 import { useApp } from "../app/context.ts";
 import { type PanelTab, tabsBeside } from "../app/panel.ts";

@@ -1,4 +1,5 @@
-import { PanelLeft, PanelRight } from "lucide-react";
+import PanelLeft from "lucide-react/icons/panel-left";
+import PanelRight from "lucide-react/icons/panel-right";
 import type { ReactNode } from "react";
 import { useApp } from "../app/context.ts";
 import { useStore } from "../app/store.ts";

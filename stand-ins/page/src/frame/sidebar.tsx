@@ -1,4 +1,4 @@
-import { PanelLeft } from "lucide-react";
+import PanelLeft from "lucide-react/icons/panel-left";
 import { useEffect, useRef } from "react";
 import { useApp } from "../app/context.ts";
 import { useStore } from "../app/store.ts";

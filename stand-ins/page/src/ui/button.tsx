@@ -1,5 +1,6 @@
 import { shownName } from "@ombrelay/types/shown-text";
-import { LoaderCircle, type LucideIcon } from "lucide-react";
+import type { LucideIcon } from "lucide-react";
+import LoaderCircle from "lucide-react/icons/loader-circle";
 import { type ComponentProps, type MouseEvent, type ReactNode, useState } from "react";
 import { useApp } from "../app/context.ts";
 

@@ -1,4 +1,4 @@
-import { CircleAlert } from "lucide-react";
+import CircleAlert from "lucide-react/icons/circle-exclamation-point";
 import { Component, type ReactNode, useEffect } from "react";
 import { useApp } from "../app/context.ts";
 import type { Load } from "../app/hooks.ts";

@@ -1,6 +1,7 @@
 // The pieces that screens, settings sections and cards are built from.
 import { shownName } from "@ombrelay/types/shown-text";
-import { type LucideIcon, X } from "lucide-react";
+import type { LucideIcon } from "lucide-react";
+import X from "lucide-react/icons/x";
 import type { ReactNode } from "react";
 import { IconButton } from "./button.tsx";
 

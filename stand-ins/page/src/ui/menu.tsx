@@ -1,4 +1,5 @@
-import { Ellipsis, type LucideIcon } from "lucide-react";
+import type { LucideIcon } from "lucide-react";
+import Ellipsis from "lucide-react/icons/ellipsis";
 import { type KeyboardEvent, useId, useRef, useState } from "react";
 import { useApp } from "../app/context.ts";
 import { Button, NavItem } from "./button.tsx";

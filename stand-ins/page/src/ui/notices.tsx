@@ -1,4 +1,4 @@
-import { X } from "lucide-react";
+import X from "lucide-react/icons/x";
 import { useApp } from "../app/context.ts";
 import { useStore } from "../app/store.ts";
 import { IconButton } from "./button.tsx";

@@ -1,5 +1,5 @@
 import { shownText } from "@ombrelay/types/shown-text";
-import { ShieldQuestion } from "lucide-react";
+import ShieldQuestion from "lucide-react/icons/shield-question-mark";
 import type { ReactNode } from "react";
 import type { PermissionReply } from "../clients/engine-types.ts";
 import { Button } from "./button.tsx";

@@ -1,6 +1,6 @@
 // Sign-in, the choice of organisation, its models and policies, and the way to the web console.
 import "./account.css";
-import { CircleUser } from "lucide-react";
+import CircleUser from "lucide-react/icons/circle-user";
 import { useEffect } from "react";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";

@@ -1,4 +1,4 @@
-import { Building2 } from "lucide-react";
+import Building2 from "lucide-react/icons/building-complex";
 import { type ReactNode, useEffect } from "react";
 import { useApp } from "../../app/context.ts";
 import { useLoad } from "../../app/hooks.ts";

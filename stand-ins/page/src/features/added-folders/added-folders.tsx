@@ -1,5 +1,6 @@
 // The folders that the member adds to a chat without a project.
-import { Folder, FolderPlus } from "lucide-react";
+import Folder from "lucide-react/icons/folder";
+import FolderPlus from "lucide-react/icons/folder-plus";
 import { useApp } from "../../app/context.ts";
 import type { ComposerProps, Feature } from "../../app/feature.ts";
 import { useLoad } from "../../app/hooks.ts";

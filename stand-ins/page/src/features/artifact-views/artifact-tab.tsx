@@ -1,6 +1,9 @@
 // One published artifact: the box of its native view, and what the member can do when it misbehaves.
 import type { RefusedPopup } from "@ombrelay/types/desktop/artifact-views";
-import { ExternalLink, Globe, Keyboard, RotateCw } from "lucide-react";
+import ExternalLink from "lucide-react/icons/external-link";
+import Globe from "lucide-react/icons/globe";
+import Keyboard from "lucide-react/icons/keyboard";
+import RotateCw from "lucide-react/icons/rotate-cw";
 import { useEffect, useEffectEvent, useState } from "react";
 import { useApp } from "../../app/context.ts";
 import type { PanelTab } from "../../app/panel.ts";

@@ -1,6 +1,7 @@
 // Side-panel tabs for published artifacts, and for previews of a project's pages.
 import "./artifact-views.css";
-import { Eye, Globe } from "lucide-react";
+import Eye from "lucide-react/icons/eye";
+import Globe from "lucide-react/icons/globe";
 import type { App } from "../../app/app.ts";
 import type { Feature } from "../../app/feature.ts";
 import { FailureLine } from "../publishing/cards.tsx";

@@ -1,5 +1,6 @@
 // A project's page as it would be once published, in a sandboxed frame with an origin of its own.
-import { Eye, RotateCw } from "lucide-react";
+import Eye from "lucide-react/icons/eye";
+import RotateCw from "lucide-react/icons/rotate-cw";
 import { useEffect, useState } from "react";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";

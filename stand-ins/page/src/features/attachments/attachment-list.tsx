@@ -1,5 +1,5 @@
 // The files that were attached to a project's chats. They are kept until the member removes them.
-import { Paperclip } from "lucide-react";
+import Paperclip from "lucide-react/icons/paperclip";
 import { useState } from "react";
 import { useApp } from "../../app/context.ts";
 import { useLoad, useProject } from "../../app/hooks.ts";

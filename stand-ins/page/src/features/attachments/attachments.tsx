@@ -1,7 +1,7 @@
 // Attaches files to a message, lists them, and asks before the agent runs one.
 import { MAX_ATTACHMENT_BYTES } from "@ombrelay/types/limits";
 import { shownName, shownText } from "@ombrelay/types/shown-text";
-import { Paperclip } from "lucide-react";
+import Paperclip from "lucide-react/icons/paperclip";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";
 import type { ComposerProps, Feature, PermissionCardProps } from "../../app/feature.ts";

@@ -1,6 +1,6 @@
 // The built-in browser: its tabs in the side panel, a site's questions, and the member's switch.
 import { BROWSER_DEFAULT_URL, ENGLISH_PANEL_TEXT } from "@ombrelay/types/desktop/browser";
-import { Globe } from "lucide-react";
+import Globe from "lucide-react/icons/globe";
 import { flushSync } from "react-dom";
 import type { App } from "../../app/app.ts";
 import type { Feature } from "../../app/feature.ts";

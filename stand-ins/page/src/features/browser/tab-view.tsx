@@ -5,7 +5,10 @@ import {
   type PanelTab as BrowserTab,
   type TabFailureReason,
 } from "@ombrelay/types/desktop/browser";
-import { ArrowLeft, ArrowRight, RotateCw, X } from "lucide-react";
+import ArrowLeft from "lucide-react/icons/arrow-left";
+import ArrowRight from "lucide-react/icons/arrow-right";
+import RotateCw from "lucide-react/icons/rotate-cw";
+import X from "lucide-react/icons/x";
 import { useEffect, useState } from "react";
 import { useApp } from "../../app/context.ts";
 import type { PanelTab } from "../../app/panel.ts";

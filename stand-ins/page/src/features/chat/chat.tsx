@@ -1,5 +1,6 @@
 import "./chat.css";
-import { AppWindow, SquarePen } from "lucide-react";
+import AppWindow from "lucide-react/icons/app-window";
+import SquarePen from "lucide-react/icons/square-pen";
 import { useEffect } from "react";
 import { useApp } from "../../app/context.ts";
 import type { Feature } from "../../app/feature.ts";

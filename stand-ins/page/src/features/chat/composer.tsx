@@ -1,4 +1,7 @@
-import { ArrowUp, CircleAlert, Paperclip, Square } from "lucide-react";
+import ArrowUp from "lucide-react/icons/arrow-up";
+import CircleAlert from "lucide-react/icons/circle-exclamation-point";
+import Paperclip from "lucide-react/icons/paperclip";
+import Square from "lucide-react/icons/square";
 import { type KeyboardEvent, useEffect, useMemo, useRef } from "react";
 import { useApp } from "../../app/context.ts";
 import type { Place } from "../../app/routes.ts";

@@ -1,4 +1,4 @@
-import { Paperclip } from "lucide-react";
+import Paperclip from "lucide-react/icons/paperclip";
 import { memo } from "react";
 import type { EngineError, Message, Part } from "../../clients/engine-types.ts";
 import { ErrorText } from "../../ui/errors.tsx";

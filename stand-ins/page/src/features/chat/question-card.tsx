@@ -1,5 +1,5 @@
 import { shownName, shownText } from "@ombrelay/types/shown-text";
-import { MessageCircleQuestion } from "lucide-react";
+import MessageCircleQuestion from "lucide-react/icons/message-circle-question-mark";
 import { useState } from "react";
 import { useApp } from "../../app/context.ts";
 import type { Question, QuestionRequest } from "../../clients/engine-types.ts";

@@ -1,5 +1,5 @@
 import { shownText } from "@ombrelay/types/shown-text";
-import { ChevronRight } from "lucide-react";
+import ChevronRight from "lucide-react/icons/chevron-right";
 import { type ReactNode, useState } from "react";
 import { useApp } from "../../app/context.ts";
 import type { ToolCardProps } from "../../app/feature.ts";

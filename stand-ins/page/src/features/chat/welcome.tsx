@@ -1,13 +1,11 @@
 // What a chat shows before its first message.
-import {
-  ChevronDown,
-  Folder,
-  FolderSearch,
-  MessageCircle,
-  MessageCircleQuestion,
-  PenLine,
-  SquareTerminal,
-} from "lucide-react";
+import ChevronDown from "lucide-react/icons/chevron-down";
+import Folder from "lucide-react/icons/folder";
+import FolderSearch from "lucide-react/icons/folder-search";
+import MessageCircle from "lucide-react/icons/message-circle";
+import MessageCircleQuestion from "lucide-react/icons/message-circle-question-mark";
+import PenLine from "lucide-react/icons/pen-line";
+import SquareTerminal from "lucide-react/icons/square-terminal";
 import { useApp } from "../../app/context.ts";
 import type { Place } from "../../app/routes.ts";
 import { useStore } from "../../app/store.ts";

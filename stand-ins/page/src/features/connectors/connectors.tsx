@@ -3,7 +3,7 @@ import {
   EXECUTE_CAPABILITY_PERMISSION,
   EXECUTE_LOCKED_CAPABILITY_PERMISSION,
 } from "@ombrelay/types/capabilities";
-import { Plug } from "lucide-react";
+import Plug from "lucide-react/icons/plug";
 import type { Feature } from "../../app/feature.ts";
 import { useProject } from "../../app/hooks.ts";
 import { CapabilityApproval } from "./approval.tsx";

@@ -1,6 +1,7 @@
 // The MCP servers that the member added: their state, their sign-in and their tools.
 import { isAskedAboutMcpServer } from "@ombrelay/types/mcp-tool-names";
-import { Plug, Trash2 } from "lucide-react";
+import Plug from "lucide-react/icons/plug";
+import Trash2 from "lucide-react/icons/trash";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";
 import { useLoad, useRepeat } from "../../app/hooks.ts";

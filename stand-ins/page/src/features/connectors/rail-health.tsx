@@ -1,4 +1,4 @@
-import { Building2 } from "lucide-react";
+import Building2 from "lucide-react/icons/building-complex";
 import { useApp } from "../../app/context.ts";
 import { useLoad, useProject } from "../../app/hooks.ts";
 import { useStore } from "../../app/store.ts";

@@ -1,4 +1,6 @@
-import { File, FolderOpen, RefreshCw } from "lucide-react";
+import File from "lucide-react/icons/file";
+import FolderOpen from "lucide-react/icons/folder-open";
+import RefreshCw from "lucide-react/icons/refresh-cw";
 import { useState } from "react";
 import { useApp } from "../../app/context.ts";
 import { useLoad, useProject } from "../../app/hooks.ts";

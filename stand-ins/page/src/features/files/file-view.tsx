@@ -1,5 +1,6 @@
 // One file of a project. Text can be edited; any other file opens in the member's own program.
-import { ExternalLink, File } from "lucide-react";
+import ExternalLink from "lucide-react/icons/external-link";
+import File from "lucide-react/icons/file";
 import { useState } from "react";
 import { useApp } from "../../app/context.ts";
 import { useLoad } from "../../app/hooks.ts";

@@ -1,6 +1,8 @@
 // A project's files in the side panel: the list, an editor, and what the agent presented.
 import "./files.css";
-import { FileText, FolderOpen, PackageOpen } from "lucide-react";
+import FileText from "lucide-react/icons/file-text";
+import FolderOpen from "lucide-react/icons/folder-open";
+import PackageOpen from "lucide-react/icons/package-open";
 import type { App } from "../../app/app.ts";
 import type { Feature } from "../../app/feature.ts";
 import { FileList } from "./file-list.tsx";

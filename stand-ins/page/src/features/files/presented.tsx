@@ -1,5 +1,7 @@
 // The files that the agent handed over: a card in the chat, and the project's list of them.
-import { FileText, Folder, PackageOpen } from "lucide-react";
+import FileText from "lucide-react/icons/file-text";
+import Folder from "lucide-react/icons/folder";
+import PackageOpen from "lucide-react/icons/package-open";
 import { useApp } from "../../app/context.ts";
 import type { ToolCardProps } from "../../app/feature.ts";
 import { useLoad, useProject } from "../../app/hooks.ts";

@@ -1,6 +1,6 @@
 // The settings that belong to no other feature.
 import { LANGUAGE_NAMES } from "@ombrelay/types/languages";
-import { SlidersHorizontal } from "lucide-react";
+import SlidersHorizontal from "lucide-react/icons/sliders-horizontal";
 import { useApp } from "../../app/context.ts";
 import type { Feature } from "../../app/feature.ts";
 import { useLoad } from "../../app/hooks.ts";

@@ -1,7 +1,10 @@
 // The settings section that brings pages and skills along from another assistant.
 import type { MoveSkillCheck } from "@ombrelay/types/desktop/move-skills";
 import type { MovePagePreview, MovePageProblem } from "@ombrelay/types/move-bundle";
-import { Globe, Import, type LucideIcon, Sparkles } from "lucide-react";
+import type { LucideIcon } from "lucide-react";
+import Globe from "lucide-react/icons/globe";
+import Import from "lucide-react/icons/import";
+import Sparkles from "lucide-react/icons/sparkles";
 import { useState } from "react";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";

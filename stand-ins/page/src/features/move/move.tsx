@@ -1,6 +1,6 @@
 // The app's own data: what the move from an older version has to say, and Reset.
 import type { LeftOut } from "@ombrelay/types/desktop/move";
-import { HardDrive } from "lucide-react";
+import HardDrive from "lucide-react/icons/hard-drive";
 import { useEffect } from "react";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";

@@ -1,6 +1,6 @@
 // Plugins from the organisation's marketplaces, from colleagues and from public repositories.
 import { shownName } from "@ombrelay/types/shown-text";
-import { Puzzle } from "lucide-react";
+import Puzzle from "lucide-react/icons/puzzle";
 import { useApp } from "../../app/context.ts";
 import type { Feature } from "../../app/feature.ts";
 import { useLoad, useProject } from "../../app/hooks.ts";

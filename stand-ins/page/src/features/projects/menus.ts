@@ -1,5 +1,10 @@
 // What the member can do with a project and with a chat.
-import { AppWindow, FolderMinus, FolderOpen, Folders, Pencil, Trash2 } from "lucide-react";
+import AppWindow from "lucide-react/icons/app-window";
+import FolderMinus from "lucide-react/icons/folder-minus";
+import FolderOpen from "lucide-react/icons/folder-open";
+import Folders from "lucide-react/icons/folders";
+import Pencil from "lucide-react/icons/pencil";
+import Trash2 from "lucide-react/icons/trash";
 import type { App } from "../../app/app.ts";
 import { chatPath } from "../../app/routes.ts";
 import { titleOf } from "../../chats/chat-lists.ts";

@@ -1,5 +1,6 @@
 // The folders that a project's chats may use besides its own.
-import { Folder, FolderPlus } from "lucide-react";
+import Folder from "lucide-react/icons/folder";
+import FolderPlus from "lucide-react/icons/folder-plus";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";
 import { useStore } from "../../app/store.ts";

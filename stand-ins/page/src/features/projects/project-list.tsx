@@ -1,5 +1,8 @@
 // The sidebar's projects, each with its chats.
-import { Folder, FolderOpen, FolderPlus, Plus } from "lucide-react";
+import Folder from "lucide-react/icons/folder";
+import FolderOpen from "lucide-react/icons/folder-open";
+import FolderPlus from "lucide-react/icons/folder-plus";
+import Plus from "lucide-react/icons/plus";
 import { useState } from "react";
 import { useApp } from "../../app/context.ts";
 import { useStore } from "../../app/store.ts";

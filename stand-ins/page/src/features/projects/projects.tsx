@@ -1,5 +1,6 @@
 import "./projects.css";
-import { FolderOpen, FolderPlus } from "lucide-react";
+import FolderOpen from "lucide-react/icons/folder-open";
+import FolderPlus from "lucide-react/icons/folder-plus";
 import type { App } from "../../app/app.ts";
 import type { Feature } from "../../app/feature.ts";
 import { askForText } from "../../ui/dialog.tsx";

@@ -1,6 +1,6 @@
 // What the member can do with a page and its artifact.
 import type { PublishResult } from "@ombrelay/types/artifacts";
-import { PanelRight } from "lucide-react";
+import PanelRight from "lucide-react/icons/panel-right";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";
 import { Button } from "../../ui/button.tsx";

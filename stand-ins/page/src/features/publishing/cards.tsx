@@ -1,7 +1,7 @@
 // The agent's publishing in a chat: what became of a call, and its questions.
 import type { ArtifactApproval, PublishResult } from "@ombrelay/types/artifacts";
 import { shownName } from "@ombrelay/types/shown-text";
-import { Globe } from "lucide-react";
+import Globe from "lucide-react/icons/globe";
 import { useState } from "react";
 import { useApp } from "../../app/context.ts";
 import type { PermissionCardProps, ToolCardProps } from "../../app/feature.ts";

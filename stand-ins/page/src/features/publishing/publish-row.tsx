@@ -1,6 +1,6 @@
 // Above a page in the side panel: whether it is published, and the buttons that change that.
 import type { PublishBadge } from "@ombrelay/types/artifacts";
-import { Globe } from "lucide-react";
+import Globe from "lucide-react/icons/globe";
 import { useApp } from "../../app/context.ts";
 import type { FileRowProps } from "../../app/feature.ts";
 import { useLoad, useRepeat } from "../../app/hooks.ts";

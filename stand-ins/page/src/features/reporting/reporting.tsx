@@ -1,6 +1,6 @@
 // What the app tells its maker: the member's settings for it, and the page's own records.
 import { isUsageRole, USAGE_ROLE_IDS } from "@ombrelay/types/usage-lists";
-import { ChartColumn } from "lucide-react";
+import ChartColumn from "lucide-react/icons/chart-column";
 import { type ReactNode, useEffect, useState } from "react";
 import { useApp } from "../../app/context.ts";
 import type { Feature } from "../../app/feature.ts";

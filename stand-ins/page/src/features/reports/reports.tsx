@@ -1,6 +1,8 @@
 // Bug reports and feature requests, the agent's offer to write one, and the support button.
 import type { ReportKind } from "@ombrelay/types/desktop/support";
-import { Bug, LifeBuoy, Lightbulb } from "lucide-react";
+import Bug from "lucide-react/icons/bug";
+import LifeBuoy from "lucide-react/icons/life-buoy";
+import Lightbulb from "lucide-react/icons/lightbulb";
 import { useEffect, useRef } from "react";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";

@@ -1,6 +1,7 @@
 // The member's scheduled tasks: their screen, the sidebar's mark, and the notifications' links.
 import type { ListedTask } from "@ombrelay/types/scheduled-tasks";
-import { CalendarClock, Plus } from "lucide-react";
+import CalendarClock from "lucide-react/icons/calendar-clock";
+import Plus from "lucide-react/icons/plus";
 import { useEffect } from "react";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";

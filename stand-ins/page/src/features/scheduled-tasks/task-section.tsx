@@ -1,6 +1,8 @@
 // One task with its allowances and its latest runs.
 import { isUnseen, type ListedTask, type ScheduledRun } from "@ombrelay/types/scheduled-tasks";
-import { Pencil, Play, Trash2 } from "lucide-react";
+import Pencil from "lucide-react/icons/pencil";
+import Play from "lucide-react/icons/play";
+import Trash2 from "lucide-react/icons/trash";
 import { useState } from "react";
 import { useApp } from "../../app/context.ts";
 import { Button, IconButton, Switch } from "../../ui/button.tsx";

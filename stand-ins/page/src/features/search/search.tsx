@@ -1,6 +1,7 @@
 // One dialog to find a chat or an action by typing.
 import "./search.css";
-import { MessageCircle, Search } from "lucide-react";
+import MessageCircle from "lucide-react/icons/message-circle";
+import Search from "lucide-react/icons/search";
 import { useEffect, useState } from "react";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";

@@ -1,6 +1,6 @@
 // The settings screen. Its sections come from the features.
 import "./settings.css";
-import { Settings } from "lucide-react";
+import Settings from "lucide-react/icons/settings";
 import { useApp } from "../../app/context.ts";
 import type { Feature } from "../../app/feature.ts";
 import { settingsPath } from "../../app/routes.ts";

@@ -1,6 +1,6 @@
 // A skill that the agent drafted. It becomes the member's only by Save.
 import { shownName } from "@ombrelay/types/shown-text";
-import { GraduationCap } from "lucide-react";
+import GraduationCap from "lucide-react/icons/graduation-cap";
 import { useApp } from "../../app/context.ts";
 import type { ToolCardProps } from "../../app/feature.ts";
 import { useLoad } from "../../app/hooks.ts";

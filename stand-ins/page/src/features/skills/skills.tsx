@@ -1,5 +1,7 @@
 // The skills that the agent has, and those that other apps keep on this computer.
-import { GraduationCap, Pencil, Trash2 } from "lucide-react";
+import GraduationCap from "lucide-react/icons/graduation-cap";
+import Pencil from "lucide-react/icons/pencil";
+import Trash2 from "lucide-react/icons/trash";
 import { useApp } from "../../app/context.ts";
 import type { Feature } from "../../app/feature.ts";
 import { useLoad, useProject } from "../../app/hooks.ts";

@@ -1,6 +1,6 @@
 // The member's own shell, in a tab of the side panel.
 import "./terminal.css";
-import { SquareTerminal } from "lucide-react";
+import SquareTerminal from "lucide-react/icons/square-terminal";
 import { useEffect, useRef, useState } from "react";
 import type { App } from "../../app/app.ts";
 import { useApp } from "../../app/context.ts";

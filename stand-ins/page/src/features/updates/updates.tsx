@@ -1,6 +1,6 @@
 // Updates of the app. This page checks only when the member asks.
 import type { UpdateChannel } from "@ombrelay/types/desktop/updater";
-import { Download } from "lucide-react";
+import Download from "lucide-react/icons/download";
 import { useEffect } from "react";
 import { useApp } from "../../app/context.ts";
 import type { Feature } from "../../app/feature.ts";
