@@ -28,6 +28,8 @@ export type Partition = {
   folder: string | undefined;
   /** Starts its Chromium or context, unless that runs already. */
   open(): Promise<Place>;
+  /** Whether it may hold anything, from this run or, where it is stored, an earlier one. */
+  isUsed(): boolean;
   /** Adds a step that is finished before the partition's first page is made. */
   whenOpened(step: (place: Place) => Promise<unknown>): void;
 };
@@ -74,6 +76,7 @@ export function createSessions(needs: Needs) {
           for (const step of steps) await step(place);
           return place;
         })),
+      isUsed: () => opened !== undefined || (made.folder !== undefined && existsSync(made.folder)),
       whenOpened: (step) => void steps.push(step),
     };
     partitions.set(name, made);

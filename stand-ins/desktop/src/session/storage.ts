@@ -60,6 +60,8 @@ const storageTypeOf = (name: string) => STORAGE_TYPES[name] ?? name;
 
 /** These commands act on the partition of the page that they are sent to. */
 async function inScratchPage(partition: Partition, work: (send: Send) => Promise<unknown>) {
+  // The real runtime starts no process to clear an empty partition.
+  if (!partition.isUsed()) return;
   const { browser, browserContextId } = await partition.open();
   const { id, session } = await browser.createTarget(browserContextId);
   try {
