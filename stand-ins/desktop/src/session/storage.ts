@@ -60,7 +60,7 @@ const storageTypeOf = (name: string) => STORAGE_TYPES[name] ?? name;
 
 /** These commands act on the partition of the page that they are sent to. */
 async function inScratchPage(partition: Partition, work: (send: Send) => Promise<unknown>) {
-  // The real runtime starts no process to clear an empty partition.
+  // Else a Chromium would start for nothing, which the real runtime doesn't need even to clear a full one.
   if (!partition.isUsed()) return;
   const { browser, browserContextId } = await partition.open();
   const { id, session } = await browser.createTarget(browserContextId);
