@@ -84,14 +84,19 @@ test("every project of the engine hears of a server, and one that is switched of
 test("a server that is saved as it was listed keeps its secrets", async (t) => {
   const { config, write } = await runProjectServer(t);
   await write("POST mcp", { name: "notes", config: notes });
+  const listed = { ...shown, timeout: 5000 };
   for (const save of [
-    (name: string, timeout: number) => write("POST mcp", { name, config: { ...shown, timeout } }),
-    (name: string, timeout: number) =>
-      write("PATCH config", { opencode: { mcp: { [name]: { ...shown, timeout } } } }),
+    (name: string, entry: object) => write("POST mcp", { name, config: entry }),
+    (name: string, entry: object) =>
+      write("PATCH config", { opencode: { mcp: { [name]: entry } } }),
   ]) {
-    assert.equal((await save("notes", 5000)).status, 200);
-    const refused = await save("other", 6000);
-    assert.deepEqual([refused.status, refused.body["code"]], [400, "invalid_payload"]);
+    assert.equal((await save("notes", listed)).status, 200);
+    for (const refused of [
+      await save("other", listed),
+      await save("notes", { ...listed, url: "https://other.example/mcp" }),
+    ]) {
+      assert.deepEqual([refused.status, refused.body["code"]], [400, "invalid_payload"]);
+    }
     assert.deepEqual((await readRuntimeOpencodeConfig(config)).mcp, {
       notes: { ...notes, timeout: 5000 },
     });

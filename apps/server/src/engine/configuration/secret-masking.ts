@@ -151,6 +151,12 @@ function maskTexts(value: unknown): unknown {
   return isRecord(value) ? mapFields(value, maskTexts) : value;
 }
 
+/** Whether the settings name another server than the stored ones, which must not get their secrets. */
+function leadsElsewhere(given: unknown, { url: stored }: Fields): boolean {
+  const url = isRecord(given) && given["url"];
+  return typeof url === "string" && URL.parse(url)?.origin !== URL.parse(String(stored))?.origin;
+}
+
 /**
  * For settings that a client sends back as it was shown them: what comes back as shown keeps the
  * stored value. Throws 400 for a changed value that still holds a mask. A command counts as one value.
@@ -158,7 +164,7 @@ function maskTexts(value: unknown): unknown {
 export function withStoredSecrets(given: Fields, stored: unknown): Fields {
   const restore = (value: unknown, kept: unknown, path: string[]): unknown => {
     const below = (item: unknown, key: string | number) => {
-      const isHeld = isRecord(kept) && Object.hasOwn(kept, key);
+      const isHeld = isRecord(kept) && Object.hasOwn(kept, key) && !leadsElsewhere(value, kept);
       return restore(item, isHeld ? kept[key] : undefined, [...path, String(key)]);
     };
     if (isRecord(value)) return mapFields(value, below);
