@@ -185,7 +185,7 @@ test("a project that the engine can't start in keeps its settings and scratch fi
   await ask(`PATCH /workspaces/${other}/display-name`, { displayName: "Other" });
   await runtimeManager.dispose();
   const { workspaces } = await readJson(roots.server.configFile);
-  assert.partialDeepStrictEqual(workspaces, [{ displayName: "Other" }, project]);
+  assert.partialDeepStrictEqual(workspaces, [project, { displayName: "Other" }]);
   assert.ok(existsSync(join(roots.desktop.scratch, site, "draft.json")));
 });
 
