@@ -28,7 +28,7 @@ export async function loadUpdateClient(): Promise<UpdateClient> {
 export async function askFeed(
   client: UpdateClient,
   download: () => Promise<unknown> | undefined,
-): Promise<OfferedUpdate | undefined> {
+): Promise<OfferedUpdate> {
   const result = await firstOf(client.checkForUpdates().catch(throwInPlainWords), {
     ms: CHECK_LIMIT_MS,
     async onTimeout() {
@@ -41,7 +41,8 @@ export async function askFeed(
       throw new Error("The update feed did not answer in time. Try again later.");
     },
   });
-  return result ? { ...result.updateInfo, isOffered: result.isUpdateAvailable } : undefined;
+  if (!result) throw new Error(NO_USABLE_ANSWER);
+  return { ...result.updateInfo, isOffered: result.isUpdateAvailable };
 }
 
 /**

@@ -116,8 +116,13 @@ test("an AppImage installs neither while it is verified nor after it was refused
 });
 
 test("a channel change during the download takes the update back", async (t) => {
-  const app = scene(t, { verifyAppImage: async () => void (await app.setChannel("stable")) });
+  const app = scene(t, { platform: "darwin" });
+  app.client.downloadUpdate = async () => {
+    await app.setChannel("alpha");
+    return [app.downloaded];
+  };
   has(await app.download(), { ok: false });
+  assert.equal(app.client.autoInstallOnAppQuit, false);
   has(await app.install(), { reason: "update-not-downloaded" });
 });
 

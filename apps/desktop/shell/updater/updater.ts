@@ -1,6 +1,5 @@
 // Checks, downloads and installs updates when the window's page asks. Failures reach the page as a
 // `reason`; only a channel that can't be stored rejects.
-import { existsSync } from "node:fs";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import type { AppIdentity } from "@ombrelay/foundation/build/build-identity";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
@@ -48,22 +47,17 @@ export type UpdaterNeeds = {
   relaunch(): void;
 };
 
-/** Whole and checked. */
-type Downloaded = { client: UpdateClient; version: string; file: string };
-
-/** Replaced whole at each change, so that a step which has waited can tell whether it was overtaken. */
+/** Replaced whole at each change. */
 type State = {
-  /** What the last check found, and the pinned version that it was for. */
-  found: { update: FeedUpdate; pin: string | null } | null;
-  /** Marks the latest download. */
-  attempt: object | null;
-  /** Installs at the quit or at the next launch, unless `takeBack` prevents it. */
-  downloaded: Downloaded | null;
-  /** Whether the member may also restart to install it. After an error it is downloaded again first. */
-  mayRestart: boolean;
+  /** What the last check found, without which the member can't restart to install. */
+  found: FeedUpdate | null;
+  /** The version that the organisation asked for at that check. */
+  pin: string | null;
+  /** Whole and checked. Installs at the quit or at the next launch, unless `takeBack` prevents it. */
+  downloaded: { client: UpdateClient; version: string; file: string } | null;
 };
 
-const NOTHING: State = { found: null, attempt: null, downloaded: null, mayRestart: false };
+const NOTHING: State = { found: null, pin: null, downloaded: null };
 
 export function createUpdater(needs: UpdaterNeeds) {
   const { platform, env, identity, feeds, installAgent } = needs;
@@ -95,7 +89,7 @@ export function createUpdater(needs: UpdaterNeeds) {
     client.disableDifferentialDownload = true;
     await installAgent?.enableInPlaceBundleWrites();
     client.on("error", (error) => {
-      state = { ...state, mayRestart: false };
+      state = { ...state, found: null };
       console.warn("[updater] error", error);
     });
     client.on("download-progress", (progress) => {
@@ -111,62 +105,47 @@ export function createUpdater(needs: UpdaterNeeds) {
   }
 
   /** What was downloaded must not install unasked any more. */
-  async function takeBack(): Promise<UpdateClient | null> {
+  async function takeBack() {
     const { downloaded } = state;
     state = { ...state, downloaded: null };
-    const client = (await loading) ?? null;
+    const client = await loading;
     if (client) client.autoInstallOnAppQuit = false;
-    if (!downloaded) return client;
-    // The system's install agent already has the update, and would install it whatever the client says.
+    // The system's install agent may have the update, and would install it whatever the client says.
     await installAgent?.cleanStaleUpdaterState();
     // An earlier run's record stays: it may say that its installer has failed.
-    if (isWindows) await needs.nextLaunch.forgetUpdate();
-    return client;
-  }
-
-  function forgetFound() {
-    state = { ...state, found: null, mayRestart: false };
+    if (isWindows && downloaded) await needs.nextLaunch.forgetUpdate();
   }
 
   /** Asks the feed, and keeps its update if this app should have it. Throws for a refused one. */
   async function lookForUpdate(client: UpdateClient, feed: ChannelState, pin: string | null) {
     const update = await askFeed(client, () => downloading);
-    if (pin && compareVersions(update?.version, pin) !== 0) {
+    if (pin && compareVersions(update.version, pin) !== 0) {
       throw new Error(`Target update manifest did not resolve to v${pin}.`);
     }
     const problem = updateFilesProblem(update, identity);
     if (problem) throw new Error(problem);
-    // A release that the feed has taken back must not be installed unasked.
-    const { downloaded } = state;
-    if (downloaded && update?.version && isVersionNewer(downloaded.version, update.version)) {
-      await takeBack();
-    }
+    const { version, isOffered } = update;
+    // The feed has taken back the release that was downloaded.
+    if (state.downloaded && isVersionNewer(state.downloaded.version, version)) await takeBack();
     // A member who comes back from alpha gets the stable release, even a lower one.
     const mayStepDown = platform === "darwin" && feed.channel === "stable" && !pin;
-    if (
-      update?.isOffered &&
-      (isVersionNewer(update.version, feed.currentVersion) ||
-        (mayStepDown && leavesPrerelease(update.version, feed.currentVersion)))
-    ) {
-      state = { ...state, found: { update, pin } };
-    } else forgetFound();
+    const isNext =
+      isVersionNewer(version, feed.currentVersion) ||
+      (mayStepDown && leavesPrerelease(version, feed.currentVersion));
+    state = { ...state, found: isOffered && isNext ? update : null, pin };
     return update;
-  }
-
-  /** What was downloaded from the former channel must not install at the quit. */
-  function leaveChannel() {
-    state = { ...NOTHING, downloaded: state.downloaded };
-    return takeBack();
   }
 
   async function setChannel(channel: unknown) {
     await feeds.writeUpdaterChannel(channel);
-    return feeds.applyUpdaterFeed(await leaveChannel());
+    await takeBack();
+    state = NOTHING;
+    return feeds.applyUpdaterFeed((await loading) ?? null);
   }
 
   async function check(channel: unknown, targetVersion: unknown): Promise<UpdateCheckAnswer> {
     const isGiven = channel !== undefined && channel !== null;
-    if (isGiven && (await feeds.writeUpdaterChannel(channel))) await leaveChannel();
+    if (isGiven && (await feeds.writeUpdaterChannel(channel))) await takeBack();
     const client = await ensureAutoUpdater();
     try {
       const isPinned = targetVersion !== undefined && targetVersion !== null;
@@ -180,17 +159,17 @@ export function createUpdater(needs: UpdaterNeeds) {
       const reason = blocker();
       if (reason) return { available: false, reason, ...feed };
       const update = await lookForUpdate(client, feed, pin);
-      const { found, downloaded, mayRestart } = state;
+      const { found, downloaded } = state;
       return {
         available: found !== null,
-        downloaded: mayRestart && found !== null && found.update.version === downloaded?.version,
-        latestVersion: pin ?? update?.version ?? null,
-        releaseDate: update?.releaseDate ?? null,
-        releaseNotes: update?.releaseNotes ?? null,
+        downloaded: found !== null && found.version === downloaded?.version,
+        latestVersion: pin ?? update.version,
+        releaseDate: update.releaseDate ?? null,
+        releaseNotes: update.releaseNotes ?? null,
         ...feed,
       };
     } catch (error) {
-      forgetFound();
+      state = { ...state, found: null, pin: null };
       const reason = isReadOnlyVolumeError(error) ? "not-in-applications" : explainFailure(error);
       return { available: false, reason, ...(await feeds.applyUpdaterFeed(null)) };
     }
@@ -201,30 +180,28 @@ export function createUpdater(needs: UpdaterNeeds) {
     if (!client) return { ok: false, reason: "unavailable" };
     const reason = blocker();
     if (reason) return { ok: false, reason };
-    const attempt = {};
-    state = { ...state, attempt };
     try {
-      const pin = state.found?.pin ?? null;
+      const { pin } = state;
       const feed = await feeds.applyUpdaterFeed(client, pin);
       if (!state.found) await lookForUpdate(client, feed, pin);
-      if (!state.found) return { ok: false, reason: "No update available." };
-      const { update } = state.found;
+      const { found } = state;
+      if (!found) return { ok: false, reason: "No update available." };
       // From here on the client's file is the new one, which nothing has checked yet.
       state = { ...state, downloaded: null };
+      client.autoInstallOnAppQuit = clientInstallsOnQuit;
       await installAgent?.cleanStaleUpdaterState();
-      client.autoInstallOnAppQuit = clientInstallsOnQuit && state.attempt === attempt;
       const files = await downloadFromFeed(client);
       if (isAppImage) {
-        await needs.verifyAppImage({ files, updateInfo: update, feedUrl: feed.feedUrl });
+        await needs.verifyAppImage({ files, updateInfo: found, feedUrl: feed.feedUrl });
       }
-      if (state.attempt !== attempt) {
+      if ((await feeds.applyUpdaterFeed(null)).channel !== feed.channel) {
         throw new Error("The update channel was changed during the download. Check again.");
       }
       const file = files[0]!;
-      state = { ...state, downloaded: { client, version: update.version, file }, mayRestart: true };
+      state = { found, pin, downloaded: { client, version: found.version, file } };
       if (isWindows) {
         await needs.nextLaunch
-          .rememberUpdateForNextLaunch({ ...update, downloadedFile: file }, pin !== null)
+          .rememberUpdateForNextLaunch({ ...found, downloadedFile: file }, pin !== null)
           .catch((error) => {
             const warning = "[updater] could not remember the update for the next launch";
             console.warn(warning, messageOf(error));
@@ -237,41 +214,31 @@ export function createUpdater(needs: UpdaterNeeds) {
     }
   }
 
-  /** A release that came out after the download. A slow or failing feed doesn't stop the install. */
-  async function newerUpdateThan({ client, version }: Downloaded) {
-    await feeds.applyUpdaterFeed(client);
-    const asking = askFeed(client, () => downloading).catch(() => undefined);
-    const update = await firstOf(asking, { ms: NEWER_UPDATE_WAIT_MS });
-    const isUsable = update?.isOffered && !updateFilesProblem(update, identity);
-    return isUsable && isVersionNewer(update.version, version) ? update : null;
-  }
-
   async function installAndRestart(): Promise<UpdateActionAnswer> {
-    const { found, downloaded, mayRestart } = state;
+    const { found, pin, downloaded } = state;
     const notDownloaded = { ok: false, reason: "update-not-downloaded" } as const;
-    if (!downloaded || !mayRestart || downloading) return notDownloaded;
+    if (!found || !downloaded || downloading) return notDownloaded;
     const reason = blocker();
     if (reason) return { ok: false, reason };
-    if (!found?.pin) {
-      // The client downloads what its last check found, so an earlier result no longer holds.
-      const update = await newerUpdateThan(downloaded);
-      state = { ...state, found: update && { update, pin: null } };
-      if (update) return { ok: false, reason: "newer-update", version: update.version };
+    const { client, version, file } = downloaded;
+    if (!pin) {
+      // A release may have come out after the download. A slow or failing feed doesn't stop the install.
+      const feed = await feeds.applyUpdaterFeed(client);
+      const looking = lookForUpdate(client, feed, null).catch(() => undefined);
+      await firstOf(looking, { ms: NEWER_UPDATE_WAIT_MS });
+      const latest = state.found?.version;
+      if (latest && isVersionNewer(latest, version)) {
+        return { ok: false, reason: "newer-update", version: latest };
+      }
     }
-    if (!canInstall(downloaded.file)) {
-      state = { ...state, mayRestart: false };
+    if (isAppImage && !canReplaceAppImage(env.APPIMAGE, file)) {
+      state = { ...state, downloaded: null };
       return { ok: false, reason: DOWNLOAD_AGAIN };
     }
     if (!(await needs.mayQuit())) return { ok: false, reason: TEXT_HELD };
-    // Another window may have changed the channel, replaced the file or installed it meanwhile.
+    // It may have been taken back, or another window may have replaced or installed it.
     if (state.downloaded !== downloaded) return notDownloaded;
-    return quitAndInstall(downloaded.client);
-  }
-
-  function canInstall(file: string) {
-    if (isAppImage) return canReplaceAppImage(env.APPIMAGE, file);
-    // Windows starts the installer when the app has shut down, too late to say that it is gone.
-    return !isWindows || existsSync(file);
+    return quitAndInstall(client);
   }
 
   async function quitAndInstall(client: UpdateClient): Promise<UpdateActionAnswer> {
@@ -304,13 +271,12 @@ export function createUpdater(needs: UpdaterNeeds) {
     installAtQuit(exitCode: number) {
       const { downloaded } = state;
       if (!isAppImage || !downloaded || exitCode !== 0) return;
-      if (canInstall(downloaded.file)) downloaded.client.install(true, false);
+      if (canReplaceAppImage(env.APPIMAGE, downloaded.file)) downloaded.client.install(true, false);
     },
     channels: {
       "ombrelay:updater:getChannel": () => feeds.applyUpdaterFeed(null),
       "ombrelay:updater:setChannel": (_event, channel) => setChannel(channel),
       "ombrelay:updater:check": (_event, channel, target) => check(channel, target),
-      // Two windows share one download.
       "ombrelay:updater:download": () =>
         (downloading ??= download().finally(() => {
           downloading = undefined;
