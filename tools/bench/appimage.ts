@@ -19,10 +19,7 @@ export async function measureAppImageCheck(): Promise<Line[]> {
   const { publicKey: publicKeyArmored, sign } = await createSigner();
   const signed = { filePath, publicKeyArmored, signatureArmored: await sign(bytes) };
 
-  async function verify() {
-    const verdict = await verifyDetachedSignature(signed);
-    if (!verdict.ok) throw new Error(verdict.reason);
-  }
+  const verify = () => verifyDetachedSignature(signed);
 
   // Counts from the lowest point, since the signing's garbage may be freed at any time.
   let [lowest, growth] = [process.memoryUsage.rss(), 0];

@@ -1,6 +1,6 @@
 // The client checks a download only against the digest in the feed, which whoever controls the
 // feed can change. So an AppImage installs only with a good signature by the maker's release key.
-import { open } from "node:fs/promises";
+import { createReadStream } from "node:fs";
 import { basename } from "node:path";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { FeedUpdate } from "./release-files.ts";
@@ -10,39 +10,20 @@ const SIGNATURE_LIMIT_MS = 30_000;
 
 type Signed = { filePath: string; signatureArmored: string; publicKeyArmored: string };
 
-/** Never throws. The file is streamed: read whole, it would hold the main thread. */
-export async function verifyDetachedSignature(
-  signed: Signed,
-): Promise<{ ok: true } | { ok: false; reason: string }> {
-  try {
-    if (!signed.publicKeyArmored) return { ok: false, reason: "this build has no release key" };
-    const { createMessage, readKey, readSignature, verify } = await import("openpgp");
-    const [verificationKeys, signature] = await Promise.all([
-      readKey({ armoredKey: signed.publicKeyArmored }),
-      readSignature({ armoredSignature: signed.signatureArmored }),
-    ]);
-    const file = await open(signed.filePath);
-    try {
-      const binary = new ReadableStream<Uint8Array>({
-        async pull(controller) {
-          const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(CHUNK_BYTES));
-          if (bytesRead === 0) controller.close();
-          else controller.enqueue(buffer.subarray(0, bytesRead));
-        },
-      });
-      const message = await createMessage({ binary });
-      const result = await verify({ message, signature, verificationKeys, format: "binary" });
-      const [first] = result.signatures;
-      if (!first) return { ok: false, reason: "no signature" };
-      // The verifier passes the data on, and keeps in memory whatever isn't taken from it.
-      await Promise.all([first.verified, result.data.pipeTo(new WritableStream())]);
-      return { ok: true };
-    } finally {
-      await file.close();
-    }
-  } catch (error) {
-    return { ok: false, reason: messageOf(error) };
-  }
+/** Throws unless the key has signed the file, which is streamed: read whole, it would hold the main thread. */
+export async function verifyDetachedSignature(signed: Signed): Promise<void> {
+  const { createMessage, readKey, readSignature, verify } = await import("openpgp");
+  const [verificationKeys, signature] = await Promise.all([
+    readKey({ armoredKey: signed.publicKeyArmored }),
+    readSignature({ armoredSignature: signed.signatureArmored }),
+  ]);
+  const file = createReadStream(signed.filePath, { highWaterMark: CHUNK_BYTES });
+  const message = await createMessage({ binary: ReadableStream.from<Uint8Array>(file) });
+  const result = await verify({ message, signature, verificationKeys, format: "binary" });
+  const [first] = result.signatures;
+  if (!first) throw new Error("no signature");
+  // The verifier passes the data on, and keeps in memory whatever isn't taken from it.
+  await Promise.all([first.verified, result.data.pipeTo(new WritableStream())]);
 }
 
 export type AppImageDownload = { files: string[]; updateInfo: FeedUpdate; feedUrl: string };
@@ -73,10 +54,10 @@ export async function verifyAppImageUpdate(
   } catch (error) {
     throw refusal(`The update's signature could not be fetched (${messageOf(error)})`);
   }
-  const signed = { filePath, signatureArmored, publicKeyArmored: publicKey };
-  const verdict = await verifyDetachedSignature(signed);
-  if (!verdict.ok) {
-    const why = `The update's signature did not check out (${verdict.reason})`;
+  try {
+    await verifyDetachedSignature({ filePath, signatureArmored, publicKeyArmored: publicKey });
+  } catch (error) {
+    const why = `The update's signature did not check out (${messageOf(error)})`;
     throw refusal(why, basename(filePath));
   }
 }
