@@ -1,6 +1,5 @@
 // Which feed the updater asks: that of the member's channel, or that of a pinned version.
 import { readFile } from "node:fs/promises";
-import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import {
   BUILD_UPDATE_FEED_ALPHA,
   BUILD_UPDATE_FEED_STABLE,
@@ -19,24 +18,18 @@ import { compareVersions, normalizeStableTargetVersion } from "./versions.ts";
 /** Each is an address without a trailing slash, or empty. */
 export type UpdaterConfig = Readonly<Record<UpdateChannel | "releaseDownloadBase", string>>;
 
-const BAKED: UpdaterConfig = {
-  stable: BUILD_UPDATE_FEED_STABLE,
-  alpha: BUILD_UPDATE_FEED_ALPHA,
-  releaseDownloadBase: BUILD_UPDATE_RELEASE_DOWNLOAD_BASE,
-};
-
 /** A test build's switch wins where it is usable; an unusable one never turns updates off. */
-export function resolveUpdaterConfig(env: Environment, baked = BAKED): UpdaterConfig {
-  const choose = (switched: unknown, usual: string) =>
-    secureAddress(switched) || secureAddress(usual);
-  return Object.freeze({
-    stable: choose(trustSwitch.updateFeedStable(env), baked.stable),
-    alpha: choose(trustSwitch.updateFeedAlpha(env), baked.alpha),
+export function resolveUpdaterConfig(env: Environment): UpdaterConfig {
+  const choose = (switched: unknown, baked: string) =>
+    secureAddress(switched) || secureAddress(baked);
+  return {
+    stable: choose(trustSwitch.updateFeedStable(env), BUILD_UPDATE_FEED_STABLE),
+    alpha: choose(trustSwitch.updateFeedAlpha(env), BUILD_UPDATE_FEED_ALPHA),
     releaseDownloadBase: choose(
       trustSwitch.updateReleaseDownloadBase(env),
-      baked.releaseDownloadBase,
+      BUILD_UPDATE_RELEASE_DOWNLOAD_BASE,
     ),
-  });
+  };
 }
 
 export function requireTargetVersion(value: unknown): string {
@@ -55,7 +48,6 @@ type Needs = {
 export type Feeds = ReturnType<typeof createFeeds>;
 
 export function createFeeds({ config, platform, currentVersion, channelFile }: Needs) {
-  const writes = createJobQueue();
   const normalize = (value: unknown): UpdateChannel =>
     value === "alpha" && platform === "darwin" ? "alpha" : "stable";
 
@@ -82,14 +74,11 @@ export function createFeeds({ config, platform, currentVersion, channelFile }: N
     hasFeed: Boolean(config.stable || config.alpha),
 
     /** Resolves to whether it was another channel before. */
-    writeUpdaterChannel(value: unknown): Promise<boolean> {
-      const channel = normalize(value);
-      return writes.run(async () => {
-        const before = await readChannel();
-        const text = jsonText({ channel, writtenAt: new Date().toISOString() });
-        await replaceFileWhole(channelFile, text, { mode: 0o666 });
-        return channel !== before;
-      });
+    async writeUpdaterChannel(value: unknown): Promise<boolean> {
+      const [channel, before] = [normalize(value), await readChannel()];
+      const text = jsonText({ channel, writtenAt: new Date().toISOString() });
+      await replaceFileWhole(channelFile, text, { mode: 0o666 });
+      return channel !== before;
     },
 
     /** The state of the stored channel. A client that is given is pointed at its feed. */

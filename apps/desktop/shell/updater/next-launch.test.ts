@@ -12,10 +12,6 @@ for (const [what, change] of Object.entries({
   "a waiting installer starts once": { starts: true },
   "a pinned one starts although the feed is newer": { pinned: true, feed: "1.2.0", starts: true },
   "one that the feed has overtaken is dropped": { feed: "1.2.0" },
-  "one that others get first overtakes nothing": {
-    feed: "1.2.0'\nstagingPercentage: '10",
-    starts: true,
-  },
   "one that was withdrawn is dropped": { feed: "1.0.0" },
   "one that has been installed is dropped": { running: "1.1.0" },
   "one that was changed on disk is dropped": { onDisk: "other" },

@@ -91,10 +91,7 @@ export async function readFeedVersion(fetchImpl: typeof fetch, feedUrl: string) 
       signal: AbortSignal.timeout(FEED_LIMIT_MS),
     });
     if (!response.ok) return null;
-    const manifest = await response.text();
-    // Only the client knows whether a staged roll-out has reached this computer.
-    if (/^stagingPercentage:/m.test(manifest)) return null;
-    return /^version: *["']?([^"'\s]+)/m.exec(manifest)?.[1] ?? null;
+    return /^version: *["']?([^"'\s]+)/m.exec(await response.text())?.[1] ?? null;
   } catch {
     // Offline, the remembered installer is the newest that is known.
     return null;
