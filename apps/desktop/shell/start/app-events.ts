@@ -24,7 +24,7 @@ export function wireAppEvents(parts: Parts) {
   });
   const quit = holdQuit({
     app,
-    mayQuit: () => mustQuit || browser.mayQuit(),
+    mayQuit: () => mustQuit || browser.unsavedText.mayQuit(),
     shutDown: shutdown.shutDownForQuit,
     shutDownAlready: shutdown.runtimeDisposedForQuit,
     showShutdown: shutdown.showShutdown,
@@ -74,6 +74,7 @@ export function wireAppEvents(parts: Parts) {
  * The member is asked first if one of them holds unsaved text.
  */
 function followWindowCloses({ launch, windows, browser }: Parts, quit: QuitHold) {
+  const { mayQuit, mayClose, watchProgramWindows } = browser.unsavedText;
   // An update's install closes the windows on macOS first, and quits only when all of them are gone.
   let isInstalling = false;
   const isEnding = () => quit.quitting() || isInstalling;
@@ -82,14 +83,14 @@ function followWindowCloses({ launch, windows, browser }: Parts, quit: QuitHold)
     window.prependListener("close", (event) => {
       if (isEnding()) return;
       const isLast = windows.registry.closesAsLast(window);
-      const answer = isLast ? browser.mayQuit() : browser.mayClose(window);
+      const answer = isLast ? mayQuit() : mayClose(window);
       if (answer === true) return;
       event.preventDefault();
       windows.registry.closeWasRefused(window);
       void answer.then((agreed) => agreed && !window.isDestroyed() && window.close());
     }),
   );
-  windows.onAppWindow((window) => browser.followProgramWindows(window, isEnding));
+  windows.onAppWindow((window) => watchProgramWindows(window, isEnding));
   autoUpdater.on("before-quit-for-update", () => {
     isInstalling = true;
     windows.saved.saveForQuit();

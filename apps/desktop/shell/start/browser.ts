@@ -23,8 +23,8 @@ import {
 } from "../browser/partition.ts";
 import { createBrowserSwitches } from "../browser/switches.ts";
 import { readAppLanguage } from "../runtime/stored-settings.ts";
+import { reveal } from "../windows/bring-forward.ts";
 import { installBrowserPanelPermissionHandlers } from "../windows/permissions.ts";
-import { createProgramWindows } from "../windows/program-windows.ts";
 import { nameOfAppWindow } from "../windows/registry.ts";
 import { createUnsavedText } from "../windows/unsaved-text.ts";
 import type { WiredAccount } from "./account.ts";
@@ -53,12 +53,15 @@ export function wireBrowser(launch: Launch, needs: Needs) {
   const { registry } = windows;
   const switches = createBrowserSwitches({ getDesktopConfig: account.vantor.getDesktopConfig });
   const unsavedText = createUnsavedText({
-    getWindow: registry.mainWindow,
-    showMessageBox: (window, options) =>
-      window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options),
+    showMessageBox(options) {
+      const window = BrowserWindow.getFocusedWindow() ?? registry.mainWindow();
+      if (!window) return dialog.showMessageBox(options);
+      // A minimized window would hide the question.
+      reveal(window);
+      return dialog.showMessageBox(window, options);
+    },
     language: () => readAppLanguage(launch.roots),
   });
-  const programWindows = createProgramWindows(unsavedText);
   const panel = createBrowserPanel({
     platform: launch.platform,
     getWindow: registry.mainWindow,
@@ -95,11 +98,7 @@ export function wireBrowser(launch: Launch, needs: Needs) {
   return {
     panel,
     switches,
-    followProgramWindows: programWindows.follow,
-    /** Asks the member where a quit or the last app window's close would lose a text that they have typed. */
-    mayQuit: () => unsavedText.mayEnd([...panel.allTabs(), ...programWindows.listedFor()]),
-    /** The same for the close of one of several app windows. */
-    mayClose: (window: BrowserWindow) => unsavedText.mayEnd(programWindows.listedFor(window)),
+    unsavedText,
     agent: createBrowserAgent({
       panel,
       mainWindowContents: () => registry.liveAppWindows().map((window) => window.webContents),

@@ -59,7 +59,7 @@ export function wireUpdater(launch: Launch, { windows, browser, shutdown }: Need
       verifyAppImageUpdate({ ...download, fetchImpl, publicKey: LINUX_RELEASE_KEY }),
     onProgress: (progress) =>
       windows.registry.sendToMainWindow("ombrelay:updater:download-progress", progress),
-    mayQuit: browser.mayQuit,
+    mayQuit: browser.unsavedText.mayQuit,
     async beforeInstall() {
       shutdown.showShutdown();
       await shutdown.shutDownForQuit();

@@ -5,7 +5,7 @@ import type { Language } from "@ombrelay/types/languages";
 import { shownName } from "@ombrelay/types/shown-text";
 import type { BrowserWindow, MessageBoxOptions, WebContents } from "electron";
 import { isTextKey, onClickOrKey } from "../browser/popup-gate.ts";
-import { reveal } from "./bring-forward.ts";
+import { isPopoutRequest } from "./window-open.ts";
 
 /** After which a page that hasn't said whether it holds unsaved text counts as one that does. */
 const ANSWER_MS = 1000;
@@ -21,9 +21,10 @@ const HOLDS_UNSAVED_TEXT = `(() => {
   return !window.dispatchEvent(event) || event.returnValue !== "";
 })()`;
 
-type Words = { message: string; detail(sites: string): string; buttons: [string, string] };
-
-const WORDS: Record<Language, Words> = {
+const WORDS: Record<
+  Language,
+  { message: string; detail(sites: string): string; buttons: string[] }
+> = {
   en: {
     message: "Leave without saving?",
     detail: (sites) => `What you have entered on ${sites} may not be saved.`,
@@ -51,120 +52,128 @@ const WORDS: Record<Language, Words> = {
   },
 };
 
-/** A browser tab, or the window of a local program's page. */
+/** A browser tab, or a window that an app window's page opened for a local program, such as a notebook. */
 export type PageHolder = {
-  /** Kept here because a view or a window forgets its page once that is destroyed. */
-  contents?: WebContents;
   /** The member has typed in its present page, and would lose that with the page. */
   holdsMembersText?: boolean;
   /** What the member did last, if that may leave the page: it is taken again once they agree. */
   step?: () => unknown;
-};
-
-type Watched = {
-  window(): BrowserWindow | undefined;
-  /** Whether the member is there to be asked. Otherwise the page is left without a question. */
-  isMembers(): boolean;
+  /** Closes the local program's window with it. */
+  appWindow?: BrowserWindow;
 };
 
 type Needs = {
-  /** The app window used last. */
-  getWindow(): BrowserWindow | undefined;
-  showMessageBox(
-    window: BrowserWindow | undefined,
-    options: MessageBoxOptions,
-  ): Promise<{ response: number }>;
+  showMessageBox(options: MessageBoxOptions): Promise<{ response: number }>;
   language(): Language;
 };
 
 export type UnsavedText = ReturnType<typeof createUnsavedText>;
 
-export function createUnsavedText({ getWindow, showMessageBox, language }: Needs) {
-  let isAsking = false;
+export function createUnsavedText({ showMessageBox, language }: Needs) {
+  const pages = new Map<PageHolder, WebContents>();
 
-  async function mayLeave(pages: WebContents[], window: BrowserWindow | undefined) {
-    // Another click on the same cross must not add a second question.
-    if (isAsking) return false;
-    isAsking = true;
+  async function mayLeave(sites: string[]) {
     const { message, detail, buttons } = WORDS[language()];
-    const sites = new Set(pages.map((page) => shownName(URL.parse(page.getURL())?.host ?? "")));
-    try {
-      const { response } = await showMessageBox(window, {
-        type: "question",
-        message,
-        detail: detail([...sites].join(", ")),
-        buttons,
-        defaultId: STAY,
-        cancelId: STAY,
-        noLink: true,
-      });
-      return response === LEAVE;
-    } finally {
-      isAsking = false;
-    }
+    const { response } = await showMessageBox({
+      type: "question",
+      message,
+      detail: detail([...new Set(sites)].join(", ")),
+      buttons,
+      defaultId: STAY,
+      cancelId: STAY,
+      noLink: true,
+    });
+    return response === LEAVE;
   }
 
   async function mayLoseTextIn(holders: PageHolder[]): Promise<boolean> {
-    const pages = holders.flatMap(({ contents }) => contents ?? []);
-    const answers = await Promise.all(pages.map(holdsUnsavedText));
-    const holding = pages.filter((page, at) => answers[at] && !page.isDestroyed());
-    if (holding.length > 0) {
-      const window = getWindow();
-      // A minimized window would hide the question.
-      if (window) reveal(window);
-      if (!(await mayLeave(holding, window))) return false;
-    }
+    const sites = await Promise.all(holders.map((holder) => unsavedSiteOf(pages.get(holder))));
+    const unsaved = sites.filter((site) => site !== undefined);
+    if (unsaved.length > 0 && !(await mayLeave(unsaved))) return false;
     for (const holder of holders) holder.holdsMembersText = false;
     return true;
   }
 
-  return {
-    /**
-     * For what ends all of these together, such as a quit. The member is asked once. True at once where
-     * they have typed nothing.
-     */
-    mayEnd(holders: readonly PageHolder[]): true | Promise<boolean> {
-      const typedIn = holders.filter(({ holdsMembersText }) => holdsMembersText);
-      return typedIn.length === 0 || mayLoseTextIn(typedIn);
-    },
+  /** Asks when the page would not be left, unless the member isn't there to be asked. */
+  function watch(holder: PageHolder, page: WebContents, isMembers: () => boolean) {
+    let hasAgreed = false;
+    pages.set(holder, page);
+    page.once("destroyed", () => pages.delete(holder));
+    onClickOrKey(page, (input) => {
+      // Only the page knows what a click in it does, so the member clicks again.
+      holder.step = () => {};
+      if (!isTextKey(input) || !isMembers()) return;
+      holder.holdsMembersText = true;
+      hasAgreed = false;
+    });
+    // Preventing this event leaves the page.
+    page.on("will-prevent-unload", (event) => {
+      if (hasAgreed || !isMembers()) {
+        hasAgreed = false;
+        return event.preventDefault();
+      }
+      const { step } = holder;
+      // A page that leaves by itself again and again can't keep the member busy.
+      if (!step) return;
+      holder.step = undefined;
+      void mayLeave([siteOf(page)]).then((agreed) => {
+        hasAgreed = agreed;
+        if (agreed && !page.isDestroyed()) step();
+      });
+    });
+  }
 
-    /** Asks when the page would not be left. */
-    watch(holder: PageHolder, page: WebContents, { window, isMembers }: Watched) {
-      let hasAgreed = false;
-      onClickOrKey(page, (input) => {
-        // Only the page knows what a click in it does, so the member clicks again.
-        holder.step = () => {};
-        if (!isTextKey(input) || !isMembers()) return;
-        holder.holdsMembersText = true;
-        hasAgreed = false;
+  /** Watches what the app window's page opens, and what that opens in turn. */
+  function watchProgramWindows(
+    appWindow: BrowserWindow,
+    isEnding: () => boolean,
+    opener = appWindow.webContents,
+  ) {
+    opener.on("did-create-window", (window, request) => {
+      // The app's own page draws a pane, and keeps what is typed there.
+      if (isPopoutRequest(request)) return;
+      const holder: PageHolder = { appWindow };
+      window.on("close", () => {
+        holder.step = () => window.close();
       });
-      page.on("did-navigate", () => {
-        hasAgreed = false;
-      });
-      // Preventing this event leaves the page.
-      page.on("will-prevent-unload", (event) => {
-        if (hasAgreed || !isMembers()) return event.preventDefault();
-        const { step } = holder;
-        // A page that leaves by itself again and again can't keep the member busy.
-        if (!step) return;
-        holder.step = undefined;
-        void mayLeave([page], window()).then((agreed) => {
-          hasAgreed = agreed;
-          if (agreed && !page.isDestroyed()) step();
-        });
-      });
-    },
+      // Once the app is ending nothing asks any more, since its shutdown has already run.
+      watch(holder, window.webContents, () => !isEnding());
+      watchProgramWindows(appWindow, isEnding, window.webContents);
+    });
+  }
+
+  /** For what ends all of these together. True at once where the member has typed nothing. */
+  function mayEnd(holders: PageHolder[]): true | Promise<boolean> {
+    const typedIn = holders.filter(({ holdsMembersText }) => holdsMembersText);
+    return typedIn.length === 0 || mayLoseTextIn(typedIn);
+  }
+
+  return {
+    watch,
+    watchProgramWindows,
+    mayEnd,
+    /** For a quit or the close of the last app window, which end the browser's tabs, too. */
+    mayQuit: () => mayEnd([...pages.keys()]),
+    /** For the close of one of several app windows. */
+    mayClose: (window: BrowserWindow) =>
+      mayEnd([...pages.keys()].filter(({ appWindow }) => appWindow === window)),
   };
 }
 
-/** A form or an editor often lies in a frame. Of the frames only a clear yes counts: many run no scripts. */
-async function holdsUnsavedText(page: WebContents): Promise<boolean> {
+const siteOf = (page: WebContents) => shownName(URL.parse(page.getURL())?.host ?? "");
+
+/**
+ * The site of a page that holds unsaved text. A form or an editor often lies in a frame. Of the frames
+ * only a clear yes counts: many run no scripts.
+ */
+async function unsavedSiteOf(page: WebContents | undefined): Promise<string | undefined> {
   // Nothing is left to lose in a page that has crashed, whose frames can't be read.
-  if (page.isCrashed()) return false;
+  if (!page || page.isCrashed()) return undefined;
+  const site = siteOf(page);
   const answers = page.mainFrame.framesInSubtree.map((frame) => {
     const answer = frame.executeJavaScript(HOLDS_UNSAVED_TEXT).catch(() => undefined);
     return firstOf(answer, { ms: ANSWER_MS });
   });
   const [top, ...framed] = await Promise.all(answers);
-  return top !== false || framed.includes(true);
+  return top !== false || framed.includes(true) ? site : undefined;
 }

@@ -296,8 +296,7 @@ test("each click lets one mail or app link out; Escape lets none, and no click l
 test("tabs in which the member has typed end when no page minds, or else the member agrees to it at once", async (t) => {
   const answers = [1, 0];
   const answer = t.mock.fn(() => nextTurn(answers.shift()!));
-  const { ask, membersTab, views, unsavedText, panel } = await fakePanel(t, { answer });
-  const mayQuit = () => unsavedText.mayEnd(panel.allTabs());
+  const { ask, membersTab, views, mayQuit } = await fakePanel(t, { answer });
   // The first page holds no text that it minds, the second has some in a frame, and the last one doesn't say.
   const tabIds = [[false, undefined], [false, true], [undefined]].map((said) => {
     const tabId = membersTab();
@@ -311,7 +310,7 @@ test("tabs in which the member has typed end when no page minds, or else the mem
   }
   assert.equal(await ask("closeTab", tabIds[0]), tabIds[0]);
   assert.equal(answer.mock.callCount(), 0);
-  assert.deepEqual(await Promise.all([ask("closeAllTabs"), mayQuit()]), [[], false]);
+  assert.deepEqual(await ask("closeAllTabs"), []);
   assert.equal(answer.mock.callCount(), 1);
   assert.equal(await mayQuit(), true);
   assert.equal(mayQuit(), true, "the member has agreed");

@@ -84,10 +84,7 @@ export function createBrowserPanel(needs: PanelNeeds) {
     siteQuestions.watch(page, tab);
     menus.attachEditMenu(page, { surface: "page", host: () => views.windowOf(tab), view });
     takeOverDialogs(tab, page);
-    needs.unsavedText.watch(tab, page, {
-      window: () => views.windowOf(tab),
-      isMembers: () => tab.holder === "member",
-    });
+    needs.unsavedText.watch(tab, page, () => tab.holder === "member");
     onClickOrKey(page, () => noteClickOrKey(tab));
     installPageZoom(page, isMac);
     onCloseKey(page, isMac, {
@@ -159,7 +156,6 @@ export function createBrowserPanel(needs: PanelNeeds) {
     },
     handleDownloads: downloads.handleDownloads,
     restoreTabs,
-    allTabs: store.all,
     destroy,
     endSession,
     channels: createBrowserChannels({ ...parts, menus, destroy }),

@@ -31,6 +31,8 @@ export type BrowserTab = PageHolder & {
 
   /** Missing for a restored tab until it is first shown. */
   view?: WebContentsView;
+  /** Kept here because a view forgets its page once that is destroyed. */
+  contents?: WebContents;
   /**
    * Who has the tab now, and so hears what its page asks. Nobody has a tab that the agent left before
    * the member ever saw it.

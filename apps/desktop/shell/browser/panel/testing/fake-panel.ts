@@ -27,7 +27,6 @@ export async function fakePanel(
   const savedTabsFile = join(folder, "browser-tabs.json");
 
   const unsavedText = createUnsavedText({
-    getWindow: () => windows[0],
     showMessageBox: async () => ({ response: await answer() }),
     language: () => "en",
   });
@@ -77,7 +76,7 @@ export async function fakePanel(
 
   return {
     ...{ panel, folder, savedTabsFile, windows, parking, views, opened, partition, ipcMain },
-    unsavedText,
+    mayQuit: unsavedText.mayQuit,
     ask,
     askFrom,
     membersTab: (chatId?: string, url = "https://tea.example/") =>
