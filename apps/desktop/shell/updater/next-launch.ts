@@ -37,10 +37,8 @@ export function createNextLaunch({ recordFile, currentVersion, start, readLatest
   const write = (record: UpdateAtNextLaunch) =>
     replaceFileWhole(recordFile, JSON.stringify(record));
 
-  async function read() {
-    const record = fieldsOf(jsonIn(await readFile(recordFile, "utf8").catch(() => "")));
-    const isWhole = typeof record.version === "string" && typeof record.file === "string";
-    return isWhole ? (record as UpdateAtNextLaunch) : null;
+  async function read(): Promise<Partial<UpdateAtNextLaunch>> {
+    return fieldsOf(jsonIn(await readFile(recordFile, "utf8").catch(() => "")));
   }
 
   async function discard() {
@@ -60,24 +58,24 @@ export function createNextLaunch({ recordFile, currentVersion, start, readLatest
       const { version, files, downloadedFile: file } = update;
       const earlier = await read();
       // An installer that failed isn't started at every launch.
-      if (earlier?.version === version && earlier.tried) return;
+      if (earlier.version === version && earlier.tried) return;
       const sha512 = files.find(({ url }) => url === win32.basename(file))?.sha512;
       await write({ version, file, sha512, ...(isPinned && { pinned: true }) });
     },
 
     /** True when it started an installer: the app must then quit at once. */
     async startUpdateRememberedForLaunch(): Promise<boolean> {
-      const record = await read();
-      if (!record) return false;
-      if (!isVersionNewer(record.version, currentVersion)) return discard();
-      if (record.tried || !existsSync(record.file)) return false;
-      const latest = record.pinned ? null : await readLatestVersion();
+      const { version, file, sha512, pinned, tried } = await read();
+      if (!version || !file) return false;
+      if (!isVersionNewer(version, currentVersion)) return discard();
+      if (tried || !existsSync(file)) return false;
+      const latest = pinned ? null : await readLatestVersion();
       // The page downloads the newest, so that the member installs once and not twice. An older one
       // says that this one was withdrawn.
-      if (latest && compareVersions(latest, record.version) !== 0) return discard();
-      if ((await digestOfFile(record.file, "sha512", "base64")) !== record.sha512) return discard();
-      await write({ ...record, tried: true });
-      await start(record.file, ["--updated", "--force-run"]);
+      if (latest && compareVersions(latest, version) !== 0) return discard();
+      if ((await digestOfFile(file, "sha512", "base64")) !== sha512) return discard();
+      await write({ version, file, tried: true });
+      await start(file, ["--updated", "--force-run"]);
       return true;
     },
   };

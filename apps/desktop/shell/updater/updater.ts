@@ -119,6 +119,8 @@ export function createUpdater(needs: UpdaterNeeds) {
   /** Asks the feed, and keeps its update if this app should have it. Throws for a refused one. */
   async function lookForUpdate(client: UpdateClient, feed: ChannelState, pin: string | null) {
     const update = await askFeed(client, () => downloading);
+    // The client downloads what the feed named last, so an earlier result no longer holds.
+    state = { ...state, found: null };
     if (pin && compareVersions(update.version, pin) !== 0) {
       throw new Error(`Target update manifest did not resolve to v${pin}.`);
     }

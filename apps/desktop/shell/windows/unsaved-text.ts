@@ -58,7 +58,7 @@ export type PageHolder = {
   holdsMembersText?: boolean;
   /** What the member did last, if that may leave the page: it is taken again once they agree. */
   step?: () => unknown;
-  /** Closes the local program's window with it. */
+  /** The app window with which a local program's window closes. */
   appWindow?: BrowserWindow;
 };
 
@@ -109,6 +109,7 @@ export function createUnsavedText({ showMessageBox, language }: Needs) {
     // Preventing this event leaves the page.
     page.on("will-prevent-unload", (event) => {
       if (hasAgreed || !isMembers()) {
+        // The next page in this place asks again.
         hasAgreed = false;
         return event.preventDefault();
       }
