@@ -1,5 +1,6 @@
 // Checks, downloads and installs updates when the window's page asks. Failures reach the page as a
 // `reason`; only a channel that can't be stored rejects.
+import { existsSync } from "node:fs";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import type { AppIdentity } from "@ombrelay/foundation/build/build-identity";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
@@ -233,7 +234,8 @@ export function createUpdater(needs: UpdaterNeeds) {
         return { ok: false, reason: "newer-update", version: latest };
       }
     }
-    if (isAppImage && !canReplaceAppImage(env.APPIMAGE, file)) {
+    // Windows starts the installer when the app has shut down, too late to say that it is gone.
+    if (isWindows ? !existsSync(file) : isAppImage && !canReplaceAppImage(env.APPIMAGE, file)) {
       state = { ...state, downloaded: null };
       return { ok: false, reason: DOWNLOAD_AGAIN };
     }
