@@ -850,6 +850,11 @@ describe("the member", () => {
     const [window] = await app.control.windows();
     for (const leave of [
       () => app.callBridge("browser.reload"),
+      () =>
+        app.page
+          .getByLabel("Side panel")
+          .getByRole("button", { name: /^Close / })
+          .click(),
       () => app.control.actOnWindow(window!.id, "close"),
       () => app.control.quit(),
     ]) {

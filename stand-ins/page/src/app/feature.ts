@@ -60,7 +60,7 @@ export type PanelTabKind = {
   offer?: { title: string; open(app: App): unknown };
   /** The member asked for the tab's menu, by a right-click or from the keyboard. */
   onMenu?(tab: PanelTab, app: App, event: MouseEvent): unknown;
-  /** The member closed the tab. */
+  /** Closes the tab in the panel's place. The member may still be asked whether to keep it. */
   onClose?(tab: PanelTab, app: App): unknown;
 };
 

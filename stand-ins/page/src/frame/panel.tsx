@@ -30,8 +30,8 @@ export function Panel() {
     offer ? [{ title: offer.title, icon, run: () => offer.open(app) }] : [],
   );
   function close(tab: PanelTab) {
-    app.panel.close(tab.id);
-    return kindOf(tab).onClose?.(tab, app);
+    const { onClose } = kindOf(tab);
+    return onClose ? onClose(tab, app) : app.panel.close(tab.id);
   }
 
   return (
