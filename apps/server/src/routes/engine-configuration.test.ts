@@ -30,7 +30,7 @@ test("the settings page sees all that the engine is given, without its secrets",
   });
   const file = JSON.parse(String(seen["managedFileContentRedacted"]));
   assert.deepEqual(file.mcp.mail.headers, { Key: "[redacted]" });
-  assert.equal(file.mcp.notes.command[2], "X-Login: <redacted>");
+  assert.equal(file.mcp.notes.command[2], "<redacted>");
 
   // A file that somebody is just writing, or has damaged, may have its secrets anywhere.
   await writeFile(ombrelayRuntimeConfigFilePath(config), '{"apiKey": "secret"');

@@ -33,7 +33,7 @@ test("an MCP entry keeps its names and how it is reached, and says what was mask
       "headers.X-Number",
       "environment.TOKEN",
       "oauth.clientSecret",
-      "command.2",
+      "command",
     ],
   });
   assert.deepEqual(entry, before);
@@ -94,8 +94,8 @@ for (const { config, light, deep = light } of [
 test("a secret inside an argument is masked, and the rest of it shown", () => {
   for (const [argument, shown, flag = "-e"] of [
     ["Authorization: Bearer abc", `Authorization: ${masked}`],
-    ["Authorization:Bearer abc", `Authorization:${masked}`, "--header"],
-    ["Cookie: id=abc", `Cookie: ${masked}`, "-H"],
+    ["Authorization:Bearer abc", masked, "--header"],
+    ["Cookie: id=abc", masked, "-H"],
     [`{"Authorization": "Bearer abc"}`, masked, "--headers"],
     ["--env=API_KEY=abc", `--env=API_KEY=${masked}`],
     ["--header=Authorization: Bearer abc", `--header=${masked}`],
@@ -130,11 +130,11 @@ test("keys in an address and among the arguments are masked, and kept when they 
       config: {
         command: ["crm", "--api-key", masked, `--token=${masked}`, masked, "--max-tokens", "400"],
       },
-      redactedKeys: ["command.2", "command.3", "command.4"],
+      redactedKeys: ["command"],
     },
     {
       config: { url: `https://me:${masked}@wiki.example/${masked}?token=${masked}&page=1` },
-      redactedKeys: ["url.password", "url.query.token", "url"],
+      redactedKeys: ["url"],
     },
   ]);
   const stored = { crm, wiki };

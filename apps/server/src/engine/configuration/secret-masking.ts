@@ -11,8 +11,8 @@ export const REDACTED_VALUE = "<redacted>";
 const SECRET_RECORD_KEYS = ["headers", "environment", "env"];
 const OAUTH_SECRET_KEY_RE = /secret|token|password/i;
 /** Names of settings whose text is a secret. "pass" counts at the end of a name, as in EMAIL_PASS. */
-export const SECRET_OPTION_KEY =
-  /key|secret|token|passw|passphrase|pass(?![\w-]*[a-z])|pwd|credential|authorization/i;
+const SECRET_OPTION_KEY =
+  /key|secret|token|passw|passphrase|pass(?![\w-]*[a-z])|pwd|credential|authorization|headers?=?$/i;
 /** Words with one of those in them that name no secret in an argument or address. */
 const HARMLESS_WORD =
   /bypass|hotkey|key(?:board|frame|map|word)|tokeniz|(?:max|new|context|input|output|completion|thinking)[_-]?tokens/gi;
@@ -45,56 +45,35 @@ export function redactMcpConfig(entry: unknown): { config: unknown; redactedKeys
   for (const section of SECRET_RECORD_KEYS) mask(section, () => true);
   mask("oauth", (key) => OAUTH_SECRET_KEY_RE.test(key));
   const { url, command } = config;
-  if (typeof url === "string") config["url"] = maskedAddress(url, redactedKeys);
-  if (Array.isArray(command)) config["command"] = maskedCommand(command, redactedKeys);
-  return { config, redactedKeys };
+  if (typeof url === "string") config["url"] = maskedAddress(url);
+  if (Array.isArray(command)) config["command"] = maskedCommand(command);
+  const changed = ["url", "command"].filter((key) => !isDeepStrictEqual(config[key], entry[key]));
+  return { config, redactedKeys: [...redactedKeys, ...changed] };
 }
 
 /** As text, since parsing would encode the references in it. */
-function maskedAddress(url: string, redactedKeys: string[]): string {
-  const masked = (key: string) => {
-    redactedKeys.push(key);
-    return REDACTED_VALUE;
-  };
-  return url
-    .replace(
-      /^([^/?#]*\/\/[^/?#:]*:)[^/?#]+(?=@)/,
-      (_all, before) => before + masked("url.password"),
+const maskedAddress = (url: string): string =>
+  url
+    .replace(/^([^/?#]*\/\/[^/?#:]*:)[^/?#]+(?=@)/, `$1${REDACTED_VALUE}`)
+    .replace(/([?&]([^?=&#]+)=)[^&#]+/g, (pair, before, name) =>
+      namesSecret(name) ? before + REDACTED_VALUE : pair,
     )
-    .replace(/([?&])([^?=&#]+)=([^&#]+)/g, (pair, mark, name, value) =>
-      namesSecret(name) && value !== REDACTED_VALUE
-        ? `${mark}${name}=${masked(`url.query.${name}`)}`
-        : pair,
-    )
-    .replace(anyToken(), () => masked("url"));
-}
+    .replace(anyToken(), REDACTED_VALUE);
 
 const FLAG = /^--?[\w-]+$/;
 /** Such as "--api-key=x", a container's "API_KEY=x" or "--env=API_KEY=x", or "Authorization: Bearer x". */
 const ASSIGNMENT = /^((?:--env=)?[\w.-]+(?:=|:\s+))(.+)$/s;
-/** One header, or all of them in one variable, such as "MCP_HEADERS={…}". */
-const HEADERS = /headers?=$/i;
-const HEADER_FLAG = /^(?:-H|--?[\w-]*headers?)$/;
-/** Behind such a flag. Elsewhere a name without the blank is an image, such as "token-server:latest". */
-const HEADER = /^([\w-]+:\s*|)(.*)$/s;
 
 /** Masks the argument behind a flag such as "--api-key", and what looks like a secret in the others. */
-function maskedCommand(command: readonly unknown[], redactedKeys: string[]): unknown[] {
-  return command.map((word, at) => {
+const maskedCommand = (command: readonly unknown[]): unknown[] =>
+  command.map((word, at) => {
     if (typeof word !== "string") return word;
-    const before = String(command[at - 1]);
-    const isValue = FLAG.test(before) && namesSecret(before) && !word.startsWith("-");
-    const isHeader = HEADER_FLAG.test(before);
-    const [, name = "", value] = (isHeader ? HEADER : ASSIGNMENT).exec(word) ?? [];
-    const masked = isValue
-      ? maskTexts(word)
-      : isHeader || namesSecret(name) || HEADERS.test(name)
-        ? `${name}${maskTexts(value)}`
-        : maskedAddress(word, []);
-    if (masked !== word) redactedKeys.push(`command.${at}`);
-    return masked;
+    const flag = String(command[at - 1]);
+    const isSecret = flag === "-H" || (FLAG.test(flag) && namesSecret(flag));
+    if (isSecret && !word.startsWith("-")) return maskTexts(word);
+    const [, name = "", value] = ASSIGNMENT.exec(word) ?? [];
+    return namesSecret(name) ? `${name}${maskTexts(value)}` : maskedAddress(word);
   });
-}
 
 /** The rows of a listing of MCP servers. */
 export const redactMcpItems = <Item extends { config: unknown }>(items: readonly Item[]): Item[] =>
@@ -151,30 +130,25 @@ function maskTexts(value: unknown): unknown {
   return isRecord(value) ? mapFields(value, maskTexts) : value;
 }
 
-/** Whether the settings name another server than the stored ones, which must not get their secrets. */
-function leadsElsewhere(given: unknown, { url: stored }: Fields): boolean {
-  const url = isRecord(given) && given["url"];
-  return typeof url === "string" && URL.parse(url)?.origin !== URL.parse(String(stored))?.origin;
-}
-
 /**
  * For settings that a client sends back as it was shown them: what comes back as shown keeps the
- * stored value. Throws 400 for a changed value that still holds a mask. A command counts as one value.
+ * stored value, unless the settings now name another server, which must not get it. Throws 400 for any
+ * other mask.
  */
-export function withStoredSecrets(given: Fields, stored: unknown): Fields {
-  const restore = (value: unknown, kept: unknown, path: string[]): unknown => {
-    const below = (item: unknown, key: string | number) => {
-      const isHeld = isRecord(kept) && Object.hasOwn(kept, key) && !leadsElsewhere(value, kept);
-      return restore(item, isHeld ? kept[key] : undefined, [...path, String(key)]);
-    };
-    if (isRecord(value)) return mapFields(value, below);
-    const isShown = Array.isArray(kept)
-      ? isDeepStrictEqual(value, maskedCommand(kept, []))
-      : typeof kept === "string" && value === maskedAddress(kept, []);
-    if (isShown || (kept !== undefined && value === REDACTED_VALUE)) return kept;
-    if (Array.isArray(value)) return value.map(below);
-    if (typeof value !== "string" || !value.includes(REDACTED_VALUE)) return value;
-    throw invalidPayload(`${path.join(".")} is masked: give its real value`);
-  };
-  return restore(given, stored, []) as Fields;
+export function withStoredSecrets(given: Fields, stored: unknown, path = ""): Fields {
+  const kept = isRecord(stored) && !leadsElsewhere(given, stored) ? stored : {};
+  return mapFields(given, (value, key) => {
+    const old = Object.hasOwn(kept, key) ? kept[key] : undefined;
+    if (isRecord(value)) return withStoredSecrets(value, old, `${path}${key}.`);
+    if (!JSON.stringify(value)?.includes(REDACTED_VALUE)) return value;
+    const isShown = value === REDACTED_VALUE || isDeepStrictEqual(value, shownAs(old));
+    if (isShown && old !== undefined) return old;
+    throw invalidPayload(`${path}${key} is masked: give its real value`);
+  });
 }
+
+const leadsElsewhere = ({ url }: Fields, stored: Fields): boolean =>
+  typeof url === "string" && URL.parse(url)?.origin !== URL.parse(String(stored["url"]))?.origin;
+
+const shownAs = (value: unknown) =>
+  Array.isArray(value) ? maskedCommand(value) : maskedAddress(String(value));

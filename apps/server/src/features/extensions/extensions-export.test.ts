@@ -42,12 +42,7 @@ test("an export holds what was asked for without its secrets, and names the rest
             url: "https://me:<redacted>@m.example/{env:BOX}?api_key=<redacted>&box=1&token=<redacted>#top",
             headers: { Authorization: "<redacted>" },
           },
-          redactedKeys: [
-            "headers.Authorization",
-            "url.password",
-            "url.query.api_key",
-            "url.query.token",
-          ],
+          redactedKeys: ["headers.Authorization", "url"],
         },
       ],
       missing: { skills: ["gone"], mcps: ["gone"] },

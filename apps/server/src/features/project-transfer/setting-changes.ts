@@ -53,17 +53,14 @@ export async function planMcpServers(
 
 /**
  * A document may hold servers as the app listed them, with their secrets masked. A mask keeps the
- * stored secret, but never hands it to another address or program. Throws 400 for any other mask.
+ * stored secret, but never hands it to another program. Throws 400 for any other mask.
  */
 function withoutMasks(servers: Servers, stored: Record<string, unknown>): Servers {
-  const sameServers = Object.entries(servers).flatMap(([name, { url, command }]) => {
-    const kept = fieldsOf(stored[name]);
-    const isSame = [kept, fieldsOf(redactMcpConfig(kept).config)].some((entry) =>
-      isDeepStrictEqual([url, command], [entry["url"], entry["command"]]),
-    );
-    return isSame ? [[name, kept]] : [];
+  const samePrograms = Object.entries(stored).filter(([name, entry]) => {
+    const { command } = fieldsOf(redactMcpConfig(entry).config);
+    return isDeepStrictEqual(servers[name]?.["command"], command);
   });
-  return withStoredSecrets(servers, Object.fromEntries(sameServers)) as Servers;
+  return withStoredSecrets(servers, Object.fromEntries(samePrograms)) as Servers;
 }
 
 export async function planFolderRecord(
