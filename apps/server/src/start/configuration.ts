@@ -29,22 +29,17 @@ import { isProject } from "../core/config/workspace-info.ts";
 import { createEngineInstances } from "../core/engine-client/instances.ts";
 import { createMcpTries } from "../core/engine-client/mcp-tries.ts";
 import { buildWorkspaceInfos, type WorkspaceEntry } from "../core/workspaces/entries.ts";
-import {
-  eachOnce,
-  type readDesktopServerFile,
-  readServerConfigFile,
-} from "../core/workspaces/server-file.ts";
+import { eachOnce, readServerConfigFile } from "../core/workspaces/server-file.ts";
 import { listOf, numberOf } from "./command-line.ts";
 
 /** A blank text counts as not given, wherever it comes from. */
 export async function resolveServerConfig(
   options: CliOptions,
   env: Environment = process.env,
-  readFile: typeof readDesktopServerFile = readServerConfigFile,
+  readFile = readServerConfigFile,
 ): Promise<ServerConfig> {
   const configPath = options.configPath?.trim() || serverRoots({ env }).server.configFile;
-  const stored = await readFile(configPath);
-  const file = stored ?? {};
+  const file = await readFile(configPath);
   const set = (variable: AppVariable) => appVariable(variable, env);
 
   const host = firstText(options.host, set("OMBRELAY_HOST"), file["host"]);
@@ -82,7 +77,6 @@ export async function resolveServerConfig(
     tokenSource: token?.source ?? "generated",
     hostTokenSource: hostToken?.source ?? "generated",
     configPath,
-    ...(!stored && { isFileUnread: true }),
     approval: {
       mode: mode === "auto" ? "auto" : "manual",
       timeoutMs: options.approvalTimeoutMs ?? numberOf(timeoutMs) ?? DEFAULT_TIMEOUT_MS,

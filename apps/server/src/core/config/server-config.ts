@@ -49,8 +49,6 @@ export type ServerSettings = {
   tokenSource: SettingSource;
   hostTokenSource: SettingSource;
   configPath: string;
-  /** The file was there but couldn't be read, so nothing may be saved over what it holds. */
-  isFileUnread?: true;
   approval: { mode: "manual" | "auto"; timeoutMs: number };
   corsOrigins: string[];
   workspaces: WorkspaceInfo[];

@@ -122,8 +122,8 @@ test("a removed project stays removed, and a kept one names no engine of an earl
 });
 
 for (const { kind, text, error } of [
-  { kind: "broken", text: '{\n  "token": "s3cret",\n  "port" 80\n}', error: /line 3/ },
-  { kind: "listing", text: '["s3cret"]', error: /no JSON object/ },
+  { kind: "broken", text: '{\n  "token": "s3cret",\n  "port" 80\n}', error: /no valid JSON/ },
+  { kind: "listing", text: '["s3cret"]', error: /no valid JSON/ },
 ]) {
   test(`a ${kind} file is reported without its secrets and left as it is`, async () => {
     const path = join(folder, `${kind}.json`);
@@ -160,11 +160,12 @@ test("the desktop starts without an unreadable file, and never saves over what i
   await writeFile(path, text, { mode: 0 });
   const config = await startedByDesktop(path);
   await assert.rejects(add(config, "/data/b"), { message: /run in a terminal: chmod/ });
-  // The member does as told, but the running server doesn't know what the file holds.
-  await chmod(path, 0o600);
-  await assert.rejects(add(config, "/data/b"), { message: /Restart the app/ });
   assert.deepEqual(config.workspaces, []);
+  await chmod(path, 0o600);
   assert.equal(await readFile(path, "utf8"), text);
+  await add(config, "/data/b");
+  const { workspaces } = await startedWith(path);
+  assert.deepEqual(workspaces, ["/data/b", "/data/a"].map(project));
 });
 
 test("a server killed at any moment leaves a file that holds every answered write", async () => {

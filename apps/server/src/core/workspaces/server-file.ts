@@ -5,10 +5,9 @@ import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { readNamed } from "@ombrelay/foundation/files/look-up";
 import { moveRetrying, replaceFileWhole } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
-import { jsonText } from "@ombrelay/foundation/values/json-text";
+import { jsonIn, jsonText } from "@ombrelay/foundation/values/json-text";
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import { textsIn } from "@ombrelay/foundation/values/texts";
-import { type ParseError, parse } from "jsonc-parser";
 import { projectFolderKey } from "../added-folders/project-folders.ts";
 import type { ServerConfig } from "../config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../config/workspace-info.ts";
@@ -21,48 +20,30 @@ export async function readServerConfigFile(path: string): Promise<Record<string,
     const message = `Failed to parse server config ${path}. ${error}`;
     return new ApiError(422, "invalid_json", message, { path, error }, { cause });
   };
-  let text: string;
-  try {
-    text = new TextDecoder().decode(await readNamed(path));
-  } catch (error) {
-    if (errorCodeOf(error) === "ENOENT") return {};
+  const bytes = await readNamed(path).catch((error: unknown) => {
+    if (errorCodeOf(error) === "ENOENT") return undefined;
     throw refusal(explainFailure(error), error);
-  }
-  let value: unknown;
-  try {
-    value = JSON.parse(text);
-  } catch {
-    throw refusal(`It is not valid JSON (line ${lineOfMistake(text)}).`);
-  }
-  if (!isRecord(value)) throw refusal("It holds no JSON object.");
+  });
+  if (!bytes) return {};
+  // The parser's own message would quote the text, and could show a token.
+  const value = jsonIn(new TextDecoder().decode(bytes));
+  if (!isRecord(value)) throw refusal("It holds no valid JSON object.");
   return value;
 }
 
 /**
- * For the desktop, which has a list of the projects itself and must start without this file too.
- * Undefined for a file that can't be read. A damaged one is renamed and counts as missing: nobody
- * there would repair it by hand so that changes can be saved.
+ * For the desktop, which has a list of the projects itself and must start without this file too. A
+ * damaged one is renamed: nobody there would repair it by hand so that changes can be saved.
  */
-export async function readDesktopServerFile(
-  path: string,
-): Promise<Record<string, unknown> | undefined> {
+export async function readDesktopServerFile(path: string): Promise<Record<string, unknown>> {
   try {
     return await readServerConfigFile(path);
   } catch (error) {
     console.warn(`[ombrelay-server] starting without the stored settings: ${messageOf(error)}`);
-    if (!(error instanceof ApiError) || error.cause !== undefined) return undefined;
-    await moveRetrying(path, `${path}.damaged`);
+    const isDamaged = error instanceof ApiError && error.cause === undefined;
+    if (isDamaged) await moveRetrying(path, `${path}.damaged`);
     return {};
   }
-}
-
-/**
- * Used instead of the parser's message, which quotes the surrounding text and could show a token.
- */
-function lineOfMistake(text: string): number {
-  const mistakes: ParseError[] = [];
-  parse(text, mistakes, { disallowComments: true });
-  return text.slice(0, mistakes[0]?.offset).split("\n").length;
 }
 
 // One queue for the process: of two overlapping changes the later would otherwise undo the earlier.
@@ -90,10 +71,6 @@ export const persistServerWorkspaceState = (
 /** The file may list more than this server was started for, and another one can write there, too. */
 async function changeFile(path: string, config: ServerConfig, change: ServedChange): Promise<void> {
   const content = await readServerConfigFile(path);
-  if (config.isFileUnread) {
-    const message = `${path} can be read again. Restart the app, so that what it holds about your projects isn't lost.`;
-    throw new ApiError(409, "restart_needed", message);
-  }
   const folder = dirname(resolve(path));
   const { workspaces: list } = content;
   const stored = await buildWorkspaceInfos(
