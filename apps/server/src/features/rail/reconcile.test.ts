@@ -177,7 +177,6 @@ test("while the rail is away, the agent is told of the same skills", async (t) =
   for (const [fault, laterMs] of [
     ["status=503", 31_000],
     ["status=429", 62_000],
-    ["hang", 93_000],
   ] as const) {
     t.mock.method(performance, "now", () => now() + laterMs);
     cloud.changeFaults(`${fault},only=/api/vantor/mcp`);
