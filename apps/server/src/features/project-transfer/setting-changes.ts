@@ -53,14 +53,14 @@ export async function planMcpServers(
 
 /**
  * A document may hold servers as the app listed them, with their secrets masked. A mask keeps the
- * stored secret, but never hands it to another program. Throws 400 for any other mask.
+ * stored secret, but never hands it to another address or program. Throws 400 for any other mask.
  */
 function withoutMasks(servers: Servers, stored: Record<string, unknown>): Servers {
-  const samePrograms = Object.entries(stored).filter(([name, entry]) => {
-    const { command } = fieldsOf(redactMcpConfig(entry).config);
-    return isDeepStrictEqual(servers[name]?.["command"], command);
+  const sameServers = Object.entries(stored).filter(([name, entry]) => {
+    const shown = fieldsOf(redactMcpConfig(entry).config);
+    return ["url", "command"].every((key) => isDeepStrictEqual(servers[name]?.[key], shown[key]));
   });
-  return withStoredSecrets(servers, Object.fromEntries(samePrograms)) as Servers;
+  return withStoredSecrets(servers, Object.fromEntries(sameServers)) as Servers;
 }
 
 export async function planFolderRecord(
