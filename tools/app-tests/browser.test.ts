@@ -389,6 +389,22 @@ describe("the agent's verbs", () => {
     }
   });
 
+  test("a click on something that holds a button presses that neither at its side nor in its middle", async (t) => {
+    const agent = await newAgent(t);
+    for (const [left, clicked] of [
+      [0, "div"],
+      [190, "b"],
+    ] as const) {
+      await agent.visit(
+        site.page(`<div role="combobox" aria-label="Drink" style="position: relative; width: 400px">
+          <button style="position: absolute; left: ${left}px">×</button><i aria-hidden="true">icon</i> <b>Tea</b></div>
+          <script>onclick = ({ target }) => (document.title = "Clicked " + target.localName)</script>`),
+      );
+      await agent.click('combobox "Drink"');
+      await agent.uid(`"Clicked ${clicked}"`);
+    }
+  });
+
   test("a click reaches a component's button, whose words are the page's, unless something covers it", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(

@@ -245,7 +245,8 @@ async function findClickPoint(
     const point = { inFrame: found, inSession: found };
     for (let frame = holder; frame; frame = frame.holder) {
       const around = await tab.objectOf(frame as AddressedNode);
-      found = await around.inPage(inThePage.findClickPoint, found);
+      const framed: Point = await around.inPage(inThePage.placeInFrame, found);
+      found = await around.inPage(inThePage.findClickPoint, framed);
       if (!found || typeof found === "string") return found;
       if (frame.sessionId === sessionId) point.inSession = found;
     }

@@ -6,48 +6,40 @@ import type { PageDocument, PageGlobal, PageNode, PageOption } from "./page-type
 
 declare const window: PageGlobal;
 
+/** Where in this frame a place lies that is one in the frame embedded by the element. */
+export function placeInFrame(this: PageNode, inner: Point): Point {
+  const { x, y, width } = this.getBoundingClientRect();
+  const scale = width / this.offsetWidth || 1;
+  const { paddingLeft, paddingTop } = window.getComputedStyle(this);
+  return {
+    x: x + (this.clientLeft + parseFloat(paddingLeft) + inner.x) * scale,
+    y: y + (this.clientTop + parseFloat(paddingTop) + inner.y) * scale,
+  };
+}
+
 /**
  * Where in its frame a click reaches the element, or why a click by the member would not. Null when
- * the member has no place to click, and a script must. For an element that embeds a frame, `inner` is
- * the place in that frame.
+ * the member has no place to click, and a script must. `framed` is the only place that will do, of an
+ * element that embeds a frame.
  */
-export function findClickPoint(this: PageNode, inner?: Point): Point | string | null {
+export function findClickPoint(this: PageNode, framed?: Point): Point | string | null {
   const element = this.nodeType === 3 ? this.parentElement : this;
   if (!this.isConnected) return "it is no longer on the page: take a new web_snapshot";
   // The list's menu is drawn outside the page.
   if (element.matches("select:not([multiple]) option")) {
     return "it is an option of a list: choose it with web_act select";
   }
-  if (element.matches(':disabled, :disabled option, [aria-disabled="true"]'))
-    return "it is disabled";
+  if (element.matches(":disabled, :disabled option, [aria-disabled=true]")) return "it is disabled";
   // The mouse would take back every other choice.
   if (element.matches("option")) return null;
 
+  const range = new window.Range();
   function middleOf(node: PageNode): Point | undefined {
-    const range = new window.Range();
     range.selectNode(node);
     // A link that wraps has a piece in each line. The middle of them all may lie outside it.
     const piece = [...range.getClientRects()].find(({ width, height }) => width && height);
     return piece && { x: piece.x + piece.width / 2, y: piece.y + piece.height / 2 };
   }
-  const box = element.getBoundingClientRect();
-  const isInBox = ({ x, y }: Point) =>
-    x > box.x && x < box.x + box.width && y > box.y && y < box.y + box.height;
-  // Its first text: in the middle of an open folder lies one of its entries.
-  const texts = window.document.createTreeWalker(this, 4);
-  let part = texts.nextNode();
-  while (part && !isInBox(middleOf(part) ?? box)) part = texts.nextNode();
-
-  const placeToClick = () => {
-    if (!inner) return middleOf(part ?? this);
-    const { x, y, width } = element.getBoundingClientRect();
-    const scale = width / element.offsetWidth || 1;
-    const { paddingLeft, paddingTop } = window.getComputedStyle(element);
-    return {
-      x: x + (element.clientLeft + parseFloat(paddingLeft) + inner.x) * scale,
-      y: y + (element.clientTop + parseFloat(paddingTop) + inner.y) * scale,
-    };
-  };
   const hitAt = (place?: Point) =>
     place ? element.getRootNode().elementFromPoint(place.x, place.y) : null;
   /** As drawn: a component's button holds the words that the page gave to the component. */
@@ -63,17 +55,32 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
     while (host && host !== found) host = host.getRootNode().host;
     return host !== undefined;
   }
-  let place = placeToClick();
+  let place = framed ?? middleOf(this);
   let hit = hitAt(place);
   // It may be larger than the view, or lie under a header that stays in place.
-  if (!inner && (!hit || !holds(hit))) {
-    const shown = part?.parentElement ?? element;
-    shown.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
-    place = placeToClick();
+  if (!framed && (!hit || !holds(hit))) {
+    element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+    place = middleOf(this);
     hit = hitAt(place);
   }
   if (!hit || !place) return null;
-  if (holds(hit)) return place;
+  if (holds(hit)) {
+    const entries = "[role=option], [role*=item]";
+    const controls = `a, button, [type=checkbox], [role=button], ${entries}`;
+    const isInOther = (found: PageNode, others: string) =>
+      element.contains(found.closest(others)?.parentElement ?? null);
+    if (this !== element || !isInOther(hit, controls)) return place;
+    // In the middle of an open folder lies one of its entries, and in that of a row perhaps a button.
+    function firstText(others: string) {
+      const isOwn = (text: PageNode) =>
+        text.data?.trim() && middleOf(text) && !isInOther(text.parentElement, others);
+      const { document } = window;
+      return document.createTreeWalker(element, 4, (text) => (isOwn(text) ? 1 : 3)).nextNode();
+    }
+    const icons = "[aria-hidden=true]";
+    const text = firstText(`${controls}, ${icons}`) ?? firstText(`${entries}, ${icons}`);
+    return text ? findClickPoint.call(text) : place;
+  }
   // The pointer passes through some texts and fields, and a member's click works on what holds them. A
   // link or a button is disabled this way, and a box is clicked by its label.
   const keepsPointer = 'a, button, iframe, [type="checkbox" i], [type="radio" i], [type="file" i]';
@@ -82,17 +89,14 @@ export function findClickPoint(this: PageNode, inner?: Point): Point | string | 
     window.getComputedStyle(element).pointerEvents === "none" &&
     !element.matches(keepsPointer);
   if (isPassed) return place;
-  // Many pages hide a checkbox, and draw its label as one.
-  const labels = [...(element.labels ?? [])];
   const isBox = element.matches('[type="checkbox" i], [type="radio" i]');
-  /** The hidden boxes of a row of stars lie in one corner, each under the label of another. */
-  function isDrawnAs(label: PageNode) {
-    const { x, y, width, height } = label.getBoundingClientRect();
-    return isBox && label.contains(hitAt({ x: x + width / 2, y: y + height / 2 }));
-  }
-  const isHidden =
-    hit.contains(element) || labels.some((label) => label.contains(hit) || isDrawnAs(label));
-  if (labels.length > 0 && isHidden) return null;
+  // Many pages hide a checkbox, and draw its label as one. The hidden boxes of a row of stars lie in one
+  // corner, each under the label of another.
+  const isDrawnAs = (label: PageNode) =>
+    hit?.contains(element) ||
+    label.contains(hit) ||
+    (isBox && label.contains(hitAt(middleOf(label))));
+  if ([...(element.labels ?? [])].some(isDrawnAs)) return null;
   const words = hit.getAttribute("aria-label") || hit.innerText || "";
   const shown = words.replace(/\s+/g, " ").trim().slice(0, 60);
   /** Many components hold the options of a list twice: unseen for screen readers, and as drawn. */

@@ -69,7 +69,11 @@ export type PageDocument = {
   contentType: string;
   getElementsByTagName(name: string): ArrayLike<PageNode>;
   elementFromPoint(x: number, y: number): PageNode | null;
-  createTreeWalker(root: PageNode, whatToShow: number): { nextNode(): PageNode | null };
+  createTreeWalker(
+    root: PageNode,
+    whatToShow: number,
+    filter: (node: PageNode) => number,
+  ): { nextNode(): PageNode | null };
   getSelection(): { selectAllChildren(node: PageNode): void } | null;
   dispatchEvent(event: Event): void;
 };
