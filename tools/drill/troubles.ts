@@ -104,7 +104,10 @@ const OF_THE_ENGINE: readonly Trouble[] = [
     isHarmless: true,
     async run({ ask, workspace }) {
       const reload = () => ask(`POST /workspace/${workspace}/engine/reload`);
-      for (let round = 0; round < 5; round += 1) await Promise.all([reload(), reload(), reload()]);
+      for (const locale of ["sv", "de", "sv", "de", null]) {
+        await ask("PUT /app/locale", { locale });
+        await Promise.all([reload(), reload(), reload()]);
+      }
     },
   },
 ];

@@ -109,7 +109,7 @@ export function createRoutes(services: RouteServices): Route[] {
     return workspace;
   };
   const { reloads } = services;
-  const { reload: reloadEngine, reloadAtRest, reloadEveryFolder } = reloads;
+  const { reload: reloadEngine, reloadEveryFolder } = reloads;
   const changeWorkspaces = createWorkspaceChange({ config, onWorkspacesChanged });
   const ofWorkspaces = { config, workspaceOf, resolveWorkspace };
   const { env, scheduledTasks, home, telemetry, usage } = services;
@@ -128,7 +128,7 @@ export function createRoutes(services: RouteServices): Route[] {
       config,
       workspaceOf,
       changeWorkspaces,
-      reloadEngine: reloadAtRest,
+      reloadEngine,
       onFolderLeft,
     }),
     createChatRoutes({
@@ -164,7 +164,7 @@ export function createRoutes(services: RouteServices): Route[] {
     createCloudPluginRoutes(ofWorkspaces),
     createCloudSyncRoutes(ofWorkspaces),
     createMcpServerRoutes(ofWorkspaces),
-    createMcpToolSettingsRoutes({ config, permissions: services.permissions, reloads }),
+    createMcpToolSettingsRoutes({ config, permissions: services.permissions }),
     createCommandRoutes(ofWorkspaces),
     createProjectTransferRoutes(ofWorkspaces),
     createCapabilityRelayRoutes({

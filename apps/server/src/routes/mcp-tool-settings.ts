@@ -10,18 +10,15 @@ import { resolveOpencodeDirectory } from "../core/engine-client/engine-folder.ts
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { isMcpToolSetting } from "../core/state/app-rows.ts";
 import { engineMcpServers } from "../engine/hosting/mcp-registration.ts";
-import type { ProjectReloads } from "../engine/hosting/project-reloads.ts";
 import type { PermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import type { RouteHandlers } from "./table.ts";
 
 type Needs = {
   config: ServerConfig;
   permissions: Pick<PermissionAnswers, "forget" | "goBySettings">;
-  reloads: Pick<ProjectReloads, "leaveOutNext">;
 };
 
-export function createMcpToolSettingsRoutes(needs: Needs): RouteHandlers {
-  const { config, permissions, reloads } = needs;
+export function createMcpToolSettingsRoutes({ config, permissions }: Needs): RouteHandlers {
   const settings = createMcpToolSettings({
     config,
     readEngineServers: () => engineMcpServers(config),
@@ -54,10 +51,10 @@ export function createMcpToolSettingsRoutes(needs: Needs): RouteHandlers {
         // The choice made here takes the place of an "Always allow" in a chat.
         const key = engineToolKey(server, tool);
         permissions.forget((permission) => permission === key);
-        if (changed && before === "ask_first" && setting === "always_allow") {
-          answerInOpenProjects();
-          reloads.leaveOutNext();
-        } else if (changed) reloadEvents.markChanged();
+        // A reload would end what connectors have open.
+        const isMereAllow = before === "ask_first" && setting === "always_allow";
+        if (changed && isMereAllow) answerInOpenProjects();
+        else if (changed) reloadEvents.markChanged();
         return { changed };
       },
     ),

@@ -201,10 +201,11 @@ test("a removed project whose folder leads to another one by now leaves that one
   }
 });
 
-test("a project's engine reads its settings again when the project becomes the active one", async (t) => {
-  const { config, ask, project } = await withProject(t);
+test("a project's engine reads what has changed when the project becomes the active one", async (t) => {
+  const { config, ask, change, project } = await withProject(t);
   const { baseUrl, asked } = await startRecordingEngine(t, { "POST /instance/dispose": true });
   Object.assign(project, { baseUrl });
+  await change("folders", { extraFolders: [] });
   config.workspaces.unshift(far);
   const reloads = () => asked.filter(({ request }) => request.includes("dispose")).length;
   for (const count of [1, 1]) {

@@ -108,6 +108,7 @@ test("a killed engine is followed by a new one, and requests go there", async (t
   const { pid } = managedOpencode;
   assert.equal((await ask("POST /engine/reload")).status, 200);
 
+  await writeFile(join(folder, "content", "AGENTS.md"), "Answer in verse.");
   await writeFile(held, "the next engine");
   process.kill(pid!, "SIGKILL");
   const refused = await ask("POST /engine/reload");

@@ -146,6 +146,7 @@ test("the organisation's rail, lost at a reload, is back at a message once the c
   const moveClock = holdSteadyClock(t);
   t.after(() => cloud.changeFaults(""));
   cloud.changeFaults(`drop,only=${new URL(cloud.rail.url).pathname}`);
+  await ask("PUT /app/locale", { locale: "sv" });
   await ask("POST ~/engine/reload");
   await until(async () => (await server.health()).engine.status === "failed");
   cloud.changeFaults("");

@@ -34,10 +34,6 @@ export function createReloadEventStore() {
   // Starts above every cursor of an earlier run, so a window that outlives a restart misses
   // nothing.
   let cursor = Date.now();
-  let changedAt = 0;
-
-  const list = (workspaceId: string, since = 0) =>
-    (eventsById.get(workspaceId) ?? []).filter(({ seq }) => seq > since);
 
   return {
     recordDebounced(workspaceId: string, reason: ReloadReason, trigger: ReloadTrigger): void {
@@ -52,22 +48,18 @@ export function createReloadEventStore() {
     },
 
     /**
-     * Notes a change of the whole app after which the window asks by itself for the reload of the
-     * project that it shows. It is no event, which would make that project reload twice.
+     * Notes a change that the window needn't hear of: it asks by itself for the reload of the project
+     * that it shows, or the project is reloaded before its next message.
      */
     markChanged(): void {
       cursor += 1;
-      changedAt = cursor;
     },
-
-    /** Whether the workspace's engine must reload to see what came after the cursor `since`. */
-    hasChanged: (workspaceId: string, since = 0): boolean =>
-      changedAt > since || list(workspaceId, since).length > 0,
 
     /** The workspace's events after the cursor `since`, oldest first; all without a usable one. */
     list: (workspaceId: string, since?: number): ReloadEvent[] =>
-      list(workspaceId, since || undefined),
+      (eventsById.get(workspaceId) ?? []).filter(({ seq }) => seq > (since || 0)),
 
+    /** The number of the newest change, which each change raises. */
     cursor: () => cursor,
   };
 }

@@ -45,7 +45,8 @@ test("a change reaches each project once, before its next work and never during 
 
   assert.deepEqual(await workIn(here, other, far), []);
   change();
-  await reloads.reload(here); // as the window asks
+  // As the window asks, also when the engine has nothing new to read.
+  for (let asked = 0; asked < 2; asked++) await reloads.reload(here);
   assert.deepEqual(await workIn(here, other, far, other), ["here", "other"]);
 
   reloadEvents.markChanged();
@@ -77,7 +78,7 @@ test("a change reaches each project once, before its next work and never during 
 
   atWork.add("other");
   assert.equal(await reloads.reloadEveryFolder(here), false);
-  await reloads.reloadAtRest(other);
+  await reloads.reload(other);
   assert.deepEqual(await workIn(here, other), ["here"]);
   atWork.clear();
   assert.deepEqual(await workIn(here, other), ["other"]);
@@ -112,7 +113,7 @@ test("a sign-in in another account at a connector reaches every project, a renew
   assert.deepEqual(await work(), ["here", "other"]);
 });
 
-test("work begins after each reload that was asked for before, so that none cuts it off", async () => {
+test("a change that comes just before work begins is read first, so that its reload cuts nothing off", async () => {
   const reloadEvents = createReloadEventStore();
   const underWay: (() => void)[] = [];
   const connecting: (() => void)[] = [];
@@ -124,24 +125,23 @@ test("work begins after each reload that was asked for before, so that none cuts
     readUnannounced: async () => "",
     connectServers: () => new Promise((resolve) => connecting.push(resolve)),
   });
-  reloadEvents.markChanged();
   let isAtWork = false;
+  reloadEvents.markChanged();
   const work = reloads.readCurrentSettings(here).then(() => {
     isAtWork = true;
   });
   await settled();
-  void reloads.reload(here); // as a window asks that heard of the change, too
+  assert.deepEqual([underWay.length, connecting.length], [1, 0]);
   underWay[0]?.();
   await settled();
-  assert.equal(connecting.length, 0);
-  underWay[1]?.();
-  await settled();
-  void reloads.reload(here); // while the connectors start, when the window sees no chat at work
+  reloadEvents.markChanged();
+  const asked = reloads.reload(here); // by a window that sees no chat at work
   connecting[0]?.();
   await settled();
-  assert.equal(isAtWork, false);
-  underWay[2]?.();
+  assert.deepEqual([underWay.length, isAtWork], [2, false]);
+  underWay[1]?.();
   await settled();
   connecting[1]?.();
-  await work;
+  await Promise.all([work, asked]);
+  assert.equal(underWay.length, 2);
 });

@@ -1,9 +1,10 @@
 // Connectors, plugins, skills, commands, language and models hold for the whole app, while the engine
-// keeps an instance for each project. The window asks for the reload of the project that it shows;
-// any other one is reloaded here before its next work begins.
+// keeps an instance for each project. So each change raises one number, and a project whose engine has
+// read an older one is reloaded: the one that the window shows when it asks, any other before its next
+// work begins.
 import { lstat, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { createJobQueues } from "@ombrelay/foundation/async/job-queue";
+import { createJobQueue, createJobQueues } from "@ombrelay/foundation/async/job-queue";
 import { lookPatiently } from "@ombrelay/foundation/files/patient-looks";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
@@ -20,9 +21,10 @@ import { createEngineReload, type ReloadEngine } from "./reload.ts";
 
 type Needs = {
   config: ServerConfig;
-  reloadEvents: Pick<ReloadEventStore, "cursor" | "hasChanged" | "markChanged">;
+  reloadEvents: Pick<ReloadEventStore, "cursor" | "markChanged">;
   reload?: ReloadEngine;
   hasChatAtWork?(workspace: WorkspaceInfo): Promise<boolean>;
+  /** Never rejects. */
   readUnannounced?(): Promise<string>;
   connectServers?(workspace: WorkspaceInfo): Promise<void>;
 };
@@ -37,99 +39,61 @@ export function createProjectReloads({
   readUnannounced = () => unannouncedState(config),
   connectServers = (workspace) => connectMcpServers(config, workspace),
 }: Needs) {
-  type Reload = { cursor: number; unannounced: Promise<string>; ended: Promise<void> };
-  /** By project: the newest reload, with the last event and the unannounced state it takes in. */
-  const newest = new Map<string, Reload>();
-  const atStart = readUnannounced();
+  const atStart = reloadEvents.cursor();
+  /** By project: the newest change that its engine has read. */
+  const read = new Map<string, number>();
+  const isBehind = ({ id }: WorkspaceInfo) => (read.get(id) ?? atStart) < reloadEvents.cursor();
 
-  function reloadNoting(workspace: WorkspaceInfo, everyFolder: boolean): Promise<void> {
-    const cursor = reloadEvents.cursor();
-    const unannounced = readUnannounced();
-    const done = reload(workspace, { everyFolder });
-    const reloaded = everyFolder ? config.workspaces.map(({ id }) => id) : [workspace.id];
-    for (const id of reloaded) {
-      const before = newest.get(id);
-      const entry: Reload = {
-        cursor,
-        unannounced,
-        ended: done.catch(() => {
-          // The changes are still to be read.
-          entry.cursor = before?.cursor ?? 0;
-          entry.unannounced = before?.unannounced ?? atStart;
-        }),
-      };
-      newest.set(id, entry);
-    }
-    return done;
+  const comparisons = createJobQueue();
+  let unannounced = readUnannounced();
+  /** Makes what no event tells of a change like any other. */
+  const noticeUnannounced = () =>
+    comparisons.run(async () => {
+      const before = await unannounced;
+      unannounced = readUnannounced();
+      if ((await unannounced) !== before) reloadEvents.markChanged();
+    });
+
+  /** Resolves to whether a chat at work holds back a reload that is due. */
+  async function reloadIfBehind(workspace: WorkspaceInfo): Promise<boolean> {
+    if (!isBehind(workspace)) return false;
+    if (await hasChatAtWork(workspace)) return true;
+    const newest = reloadEvents.cursor();
+    await reload(workspace);
+    read.set(workspace.id, newest);
+    return false;
   }
 
-  async function isDue({ id }: WorkspaceInfo): Promise<boolean> {
-    const last = newest.get(id);
-    return (
-      reloadEvents.hasChanged(id, last?.cursor) ||
-      (await readUnannounced()) !== (await (last?.unannounced ?? atStart))
-    );
-  }
-
-  /** Resolves to whether a reload is due that a chat at work holds back. */
-  async function reloadIfDue(workspace: WorkspaceInfo): Promise<boolean> {
-    let isHeldBack = false;
-    try {
-      const isNeeded = await isDue(workspace);
-      isHeldBack = isNeeded && (await hasChatAtWork(workspace));
-      if (isNeeded && !isHeldBack) await reloadNoting(workspace, false);
-    } catch (error) {
-      console.warn(`[engine] could not reload ${workspace.id} before its work:`, messageOf(error));
-    }
-    // A window that heard of the same change may have asked for another reload meanwhile.
-    await reloadsEnded(workspace);
-    return isHeldBack;
-  }
-
-  /** Resolves to the newest one, once none is under way for the project. Never rejects. */
-  async function reloadsEnded({ id }: WorkspaceInfo): Promise<object | undefined> {
-    let awaited: Reload | undefined;
-    while (awaited !== newest.get(id)) {
-      awaited = newest.get(id);
-      await awaited?.ended;
-    }
-    return awaited;
-  }
-
-  /** By project: of two messages at once, the second must not reload while the first is at work. */
-  const checks = createJobQueues();
-
-  let isNextNeedless = false;
+  /** By project: a message must neither begin in the middle of a reload nor be cut off by the next. */
+  const turns = createJobQueues();
 
   return {
-    /** The window asks for it after each change. */
+    /**
+     * Has the project's engine read all changes. While a chat works there, it does so before a later
+     * message instead.
+     */
     async reload(workspace: WorkspaceInfo): Promise<void> {
-      const isNeedless = isNextNeedless;
-      isNextNeedless = false;
-      if (!isNeedless || (await isDue(workspace))) await reloadNoting(workspace, false);
+      // Another computer's engine has settings of its own.
+      if (!isProject(workspace)) return reload(workspace);
+      // At once, for a message that waits for its connectors now.
+      await noticeUnannounced();
+      await turns.run(workspace.id, () => reloadIfBehind(workspace));
     },
-    /** Call it after a change that the engine needn't read, since a reload ends what connectors have open. */
-    leaveOutNext(): void {
-      isNextNeedless = true;
-    },
-    reloadsEnded,
 
-    /** While a chat works there, the project is reloaded before a later message instead, if it must be. */
-    async reloadAtRest(workspace: WorkspaceInfo): Promise<void> {
-      if (!(await hasChatAtWork(workspace))) await reloadNoting(workspace, false);
-    },
+    /** Resolves once no reload is under way for the project, to the newest change that was read. */
+    reloadsEnded: ({ id }: WorkspaceInfo) => turns.run(id, () => read.get(id)),
 
     /**
      * Resolves to whether it was done. While a chat is at work anywhere, each project is reloaded
      * before its next message instead.
      */
     async reloadEveryFolder(workspace: WorkspaceInfo): Promise<boolean> {
-      const atWork = await Promise.all(config.workspaces.filter(isProject).map(hasChatAtWork));
-      if (atWork.includes(true)) {
-        reloadEvents.markChanged();
-        return false;
-      }
-      await reloadNoting(workspace, true);
+      reloadEvents.markChanged();
+      const projects = config.workspaces.filter(isProject);
+      if ((await Promise.all(projects.map(hasChatAtWork))).includes(true)) return false;
+      const newest = reloadEvents.cursor();
+      await reload(workspace, { everyFolder: true });
+      for (const { id } of projects) read.set(id, newest);
       return true;
     },
 
@@ -138,16 +102,21 @@ export function createProjectReloads({
      * off, so the reload then waits for a later call, and this resolves to true. Never rejects.
      */
     async readCurrentSettings(workspace: WorkspaceInfo): Promise<boolean> {
-      // Another computer's engine has settings of its own.
       if (!isProject(workspace)) return false;
-      return checks.run(workspace.id, async () => {
-        const isHeldBack = await reloadIfDue(workspace);
-        // A window that sees no chat at work may ask for a reload while the servers connect.
-        let connectedIn: object | undefined;
+      return turns.run(workspace.id, async () => {
+        let isHeldBack = false;
+        let newest: number;
+        await noticeUnannounced();
         do {
-          connectedIn = newest.get(workspace.id);
+          newest = reloadEvents.cursor();
+          isHeldBack = await reloadIfBehind(workspace).catch((error: unknown) => {
+            const what = `could not reload ${workspace.id} before its work:`;
+            console.warn(`[engine] ${what}`, messageOf(error));
+            return false;
+          });
           await connectServers(workspace);
-        } while ((await reloadsEnded(workspace)) !== connectedIn);
+          // For a change that came meanwhile, a window would have the reload cut off the message.
+        } while (newest !== reloadEvents.cursor());
         return isHeldBack;
       });
     },

@@ -19,6 +19,13 @@ const RECONCILE = "POST ~/mcp/brivane-cloud/reconcile";
 type Skills = { skills: { name: string }[]; read: boolean; instruction: string };
 const skills = (query = "") => ask<Skills>(`GET /experimental/connect/skills?${query}`);
 
+let locale = "de";
+async function reloadForChange() {
+  locale = locale === "de" ? "sv" : "de";
+  await ask("PUT /app/locale", { locale });
+  await ask("POST ~/engine/reload");
+}
+
 test("without an entry there is nothing to refresh or list, and a bad entry isn't stored", async () => {
   const body = await mint();
   const foreign = { ...body.config, url: "https://elsewhere.example/mcp/agent" };
@@ -51,7 +58,7 @@ test("malformed requests are refused", async () => {
 });
 
 test("a minted token makes the rail ready, and the report doesn't show it", async () => {
-  await ask("POST ~/engine/reload");
+  await reloadForChange();
   const body = await mint();
   const report = await reconcile(body);
   assert.partialDeepStrictEqual(report, {
@@ -114,7 +121,7 @@ test("only the probe finds a token refused after the engine connected", async ()
 
 test("a report right after a reload tells of the rail as it is then", async () => {
   await reconcile();
-  await ask("POST ~/engine/reload");
+  await reloadForChange();
   assert.partialDeepStrictEqual(await health(), {
     phase: "ready",
     delivery: { state: "ready", trigger: "engine_reload" },
@@ -134,7 +141,7 @@ test("a token of another organisation is still known as such after a reload", as
     (await reconcile(await mint("org-other"))).firstFailure?.code,
     "cloud_token_org_mismatch",
   );
-  await ask("POST ~/engine/reload");
+  await reloadForChange();
   assert.partialDeepStrictEqual(await health(), {
     firstFailure: { code: "cloud_token_org_mismatch" },
     engine: { status: "connected" },
@@ -143,7 +150,7 @@ test("a token of another organisation is still known as such after a reload", as
 
 test("after a reload the engine connects to the rail once, so that no call is cut off", async () => {
   const { posts } = (await reconcile()).delivery.registrations;
-  await ask("POST ~/engine/reload");
+  await reloadForChange();
   assert.equal((await health()).delivery.registrations.posts, posts + 1);
 });
 
