@@ -1,7 +1,7 @@
 // Notices skills that the member adds by hand. The engine reads copies of them, so each change
 // needs a reload. A file watcher can miss changes, so the folder is also compared whenever a window
 // lists skills.
-import { lstat, mkdirSync } from "node:fs";
+import { lstat, mkdirSync, watch } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join, sep } from "node:path";
 import { promisify } from "node:util";
@@ -13,7 +13,6 @@ import { emitToEveryProject, type ReloadEventStore } from "../../core/changes/re
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { identityOf } from "./folder-identity.ts";
 import { contentSkillFolders } from "./walks.ts";
-import { watchTree } from "./watch-tree.ts";
 
 /** How long the folder must be quiet before a burst of changes, such as a copy, counts as over. */
 const SETTLE_MS = 1000;
@@ -77,23 +76,11 @@ const placesOf = ({ configPath }: Pick<Config, "configPath">) => {
 
 /**
  * Fingerprints all that the engine's copies of the member's skills are made from, linked folders
- * included. It is cheap enough to ask before each message: while the skills folder is watched, it is
- * only walked again after a change.
+ * included.
  */
 export async function skillSourcesState(config: Pick<Config, "configPath">): Promise<string> {
-  const { skills } = placesOf(config);
   const { folders } = await contentSkillFolders(serverRoots(config));
-  const linked = folders.filter(({ name, source }) => source !== join(skills, name));
-  const states = await mapBounded(linked, ({ source }) => folderState(source));
-  return JSON.stringify([await watchedState(config), ...states]);
-}
-
-function watchedState(config: Pick<Config, "configPath">): Promise<string> {
-  const { engineFolder, skills } = placesOf(config);
-  const running = watches.get(engineFolder);
-  if (!running || running.hasChanged || !isStillThere(running)) return folderState(skills);
-  running.state ??= folderState(skills);
-  return running.state;
+  return JSON.stringify(await mapBounded(folders, ({ source }) => folderState(source)));
 }
 
 /** Asks for a reload when the skills folder has changed since the engine's copies were made. */
@@ -101,13 +88,10 @@ export async function noticeSkillsFolderChange(
   config: Config,
   reloadEvents: ReloadEvents,
 ): Promise<void> {
-  const { engineFolder } = placesOf(config);
+  const { engineFolder, skills } = placesOf(config);
   if (!builtStates.has(engineFolder)) return;
   watchSkillsFolder(config, reloadEvents);
-  const running = watches.get(engineFolder);
-  // The watch may have missed a change.
-  if (running) running.state = undefined;
-  const state = await watchedState(config);
+  const state = await folderState(skills);
   if (state === builtStates.get(engineFolder)) return;
   // A rebuild for this state is still running, or it failed and would fail again.
   const attempt = attempts.get(engineFolder);
@@ -122,19 +106,16 @@ export function askForSkillsReload(
   emitToEveryProject({ config, reloadEvents }, "skills", { type: "skill", action: "updated" });
 }
 
-type Watch = {
-  folder: string;
-  identity: string | undefined;
-  /** The folder's state, for as long as the watch hears of no change. */
-  state?: Promise<string>;
-  /** Until the folder is quiet again. Meanwhile, some changes may go unheard. */
-  hasChanged?: boolean;
-  end(): void;
-};
+/**
+ * On Linux the runtime's recursive watch follows links, and the whole app would stand still while a linked
+ * drive is silent. It also throws where nobody can catch it when a closed folder appears. Only skills that
+ * are added, removed or replaced are heard of there.
+ */
+const IS_DEEP = process.platform !== "linux";
+
+type Watch = { identity: string | undefined; end(): void };
 /** By engine configuration folder. */
 const watches = new Map<string, Watch>();
-
-const isStillThere = ({ folder, identity }: Watch) => identityOf(folder) === identity;
 
 /**
  * Watches the skills folder of a server that builds an engine's folder from it. Does nothing when
@@ -148,37 +129,29 @@ export function watchSkillsFolder(
   const { engineFolder, skills } = placesOf(config);
   if (!builtStates.has(engineFolder)) return;
   try {
-    const running = watches.get(engineFolder);
-    if (running && isStillThere(running)) return;
-    running?.end();
     // A new computer has no skills folder until its first skill.
     mkdirSync(skills, { recursive: true });
     const identity = identityOf(skills);
+    const running = watches.get(engineFolder);
+    if (running?.identity === identity) return;
+    running?.end();
 
     let settle: NodeJS.Timeout | undefined;
-    const started: Watch = {
-      folder: skills,
-      identity,
-      end() {
-        clearTimeout(settle);
-        endWatch();
-        if (watches.get(engineFolder) === started) watches.delete(engineFolder);
-      },
-    };
-    const endWatch = watchTree(skills, {
-      onChange() {
-        started.hasChanged = true;
-        clearTimeout(settle);
-        settle = setTimeout(() => {
-          started.hasChanged = false;
-          // Linux doesn't say that the watched folder itself is gone.
-          if (isStillThere(started)) void noticeSkillsFolderChange(config, reloadEvents);
-          else started.end();
-        }, settleMs).unref();
-      },
-      onError: started.end,
+    const watcher = watch(skills, { recursive: IS_DEEP, persistent: false }, () => {
+      clearTimeout(settle);
+      settle = setTimeout(() => {
+        // Linux doesn't say that the watched folder itself is gone.
+        if (identityOf(skills) === identity) void noticeSkillsFolderChange(config, reloadEvents);
+        else end();
+      }, settleMs).unref();
     });
-    watches.set(engineFolder, started);
+    function end() {
+      clearTimeout(settle);
+      watcher.close();
+      watches.delete(engineFolder);
+    }
+    watcher.on("error", end);
+    watches.set(engineFolder, { identity, end });
   } catch {
     // No recursive watching here, or no folder. Until a watch starts, only comparisons notice
     // changes.
