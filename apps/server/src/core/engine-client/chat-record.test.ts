@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { copyFile, mkdir, rename, utimes, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, rename } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { createEngine } from "../../../../../stand-ins/engine/src/engine.ts";
@@ -14,12 +14,7 @@ import { runServer } from "../../testing/running-server.ts";
 import { createChatRecord } from "./chat-record.ts";
 
 type Chat = { id: string; title: string };
-type Restart = {
-  isKilled?: boolean;
-  isChanged?: boolean;
-  byOtherVersion?: boolean;
-  isCopied?: boolean;
-};
+type Restart = { isKilled?: boolean; engineName?: string };
 
 /** A server with three projects, whose engine ends and starts as the test says. */
 async function start(t: TestContext) {
@@ -31,7 +26,6 @@ async function start(t: TestContext) {
   const folders = ["one", "two", "three"].map((name) => join(root, name));
   for (const folder of folders) await mkdir(folder);
   const database = join(root, "data", "opencode", "opencode.db");
-  const files = { database, lastRunVersionFile: join(root, "last-run-version") };
   const options = { environment, workingFolder: home, credentials };
   let engine = createEngine(options);
   const url = await engine.listen(0, "127.0.0.1");
@@ -41,13 +35,12 @@ async function start(t: TestContext) {
     options: { workspaces: folders, opencodeBaseUrl: url, opencodeUsername, opencodePassword },
   });
   t.after(() => engine.stop());
-  let record = createChatRecord(config, files);
+  let record = createChatRecord(config, "usual");
   await record.begin();
   config.engineInstances.begin(url, home);
 
   return {
     config,
-    files,
     /** Asks the engine about a project without the server's knowledge. */
     direct: (project: number) => createTestClient(url, folders[project]!).ask,
     call: (project: number, route: string, body?: object) => {
@@ -56,31 +49,21 @@ async function start(t: TestContext) {
     },
     hasInstance: (project: number) => config.engineInstances.has(config.workspaces[project]!),
     /**
-     * Ends the engine, in an orderly way or not, and starts the next one. Between them another program
-     * may change its chats: after a kill in a new file, unless it is another version of the app.
+     * Ends the engine, in an orderly way or not, and starts the next one, as on another computer to which
+     * the app's folders were copied. Another engine brings a chat of its own.
      */
-    async restart(how: Restart = {}) {
-      const { isKilled = false, isChanged = false, byOtherVersion = false, isCopied = false } = how;
+    async restart({ isKilled = false, engineName = "usual" }: Restart = {}) {
       if (!isKilled) await record.readChanged();
       await engine.stop();
-      // Node can't give a copy the exact time of its original.
-      if (isCopied) await utimes(database, 1, 1);
-      if (!isKilled) await record.end();
-      if (isCopied) {
-        await copyFile(database, `${database}.new`);
-        await utimes(`${database}.new`, 1, 1);
-        await rename(`${database}.new`, database);
-      }
-      if (isChanged) {
-        if (byOtherVersion) await writeFile(files.lastRunVersionFile, "");
-        const file = isKilled && !byOtherVersion ? `${database}.new` : database;
-        if (file !== database) await copyFile(database, file);
-        const chats = createDatabase(file);
+      if (!isKilled) record.end();
+      await copyFile(database, `${database}.new`);
+      await rename(`${database}.new`, database);
+      if (engineName !== "usual") {
+        const chats = createDatabase(database);
         createSessionStore(chats).create({ directory: folders[0]!, title: "From outside" });
         chats.close();
-        await rename(file, database);
       }
-      record = createChatRecord(config, files);
+      record = createChatRecord(config, engineName);
       await record.begin();
       engine = createEngine(options);
       await engine.listen(Number(new URL(url).port), "127.0.0.1");
@@ -190,11 +173,10 @@ for (const seed of [1, 2, 3]) {
         await happenings[roll(happenings.length)]!(roll(3));
       }
       const isKilled = roll(3) === 0;
-      const isChanged = roll(4) === 0;
-      await restart({ isKilled, isChanged });
+      await restart({ isKilled });
       for (const project of projects) {
         assert.deepEqual(await listed(project), await chatsOf(project), `run ${run}`);
-        if (!isKilled && !isChanged) assert.equal(hasInstance(project), false, `run ${run}`);
+        if (!isKilled) assert.equal(hasInstance(project), false, `run ${run}`);
       }
     }
   });
@@ -204,30 +186,20 @@ for (const seed of [1, 2, 3]) {
 const titlesOf = async ({ call }: Pick<Awaited<ReturnType<typeof start>>, "call">) =>
   ((await call(0, "GET /sessions")).body["items"] as Chat[]).map(({ title }) => title);
 
-test("after a crash, the chats that the version before made are listed, too", async (t) => {
+test("the chats of the engine that the organisation has chosen are listed, and no longer the former one's", async (t) => {
   const server = await start(t);
-  const { restart } = server;
   assert.deepEqual(await titlesOf(server), []);
-  await restart();
-  await restart({ isKilled: true, isChanged: true, byOtherVersion: true });
+  await server.restart();
+  await server.restart({ engineName: "other" });
   assert.deepEqual(await titlesOf(server), ["From outside"]);
 });
 
-test("a crash in the first run of a new version leaves projects at rest without an instance", async (t) => {
-  const { files, call, restart, hasInstance } = await start(t);
-  await call(0, "GET /sessions");
-  await restart();
-  await writeFile(files.lastRunVersionFile, "new");
-  await call(1, "POST /opencode/session", { title: "New" });
-  await restart({ isKilled: true });
-  await call(0, "GET /sessions");
-  assert.equal(hasInstance(0), false);
-});
-
-test("on a new computer, to which the app's folders were copied, projects stay at rest", async (t) => {
+test("after a crash, projects in which nothing was changed stay without an instance", async (t) => {
   const { call, restart, hasInstance } = await start(t);
   await call(0, "GET /sessions");
-  await restart({ isCopied: true });
+  await restart();
+  await call(1, "POST /opencode/session", { title: "New" });
+  await restart({ isKilled: true });
   await call(0, "GET /sessions");
   assert.equal(hasInstance(0), false);
 });

@@ -1,11 +1,9 @@
 // Keeps the record of the projects' chats (core/state/listed-chats.ts) true. A project's list is recorded
-// when it was read whole, and holds until the first request that may change a chat there. From then on
-// the engine alone knows the project's chats, until they are read again when it stops, or at the next
-// start if it was killed.
-import { stat } from "node:fs/promises";
+// when it was read whole. Before the first request that may change a chat there, the project is marked,
+// and while it is marked the engine is asked: until its chats are read again when the engine stops, or
+// at the next start if it was killed.
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
-import { unlessMissing } from "@ombrelay/foundation/files/look-up";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { ChatRecord, ServerConfig } from "../config/server-config.ts";
 import type { WorkspaceInfo } from "../config/workspace-info.ts";
@@ -17,14 +15,8 @@ import { normalizeOpencodeDirectory, resolveOpencodeDirectory } from "./engine-f
 /** The longest that the engine's stop waits for the last reading of the lists. */
 const LAST_READING_MS = 1000;
 
-type Files = {
-  /** In it the server's own engine keeps the chats. */
-  database: string;
-  /** Replaced when another version of the app runs, which may not keep this record. */
-  lastRunVersionFile: string;
-};
-
-export function createChatRecord(config: ServerConfig, files: Files) {
+/** `engine` names the one of the two engines that runs, since each keeps chats of its own. */
+export function createChatRecord(config: ServerConfig, engine: string) {
   /** How often something was written in a folder. */
   const writes = new Map<string, number>();
   const filled = new Set<string>();
@@ -52,20 +44,10 @@ export function createChatRecord(config: ServerConfig, files: Files) {
     }
   }
 
-  /**
-   * Names the files as they are now. The first run of a new version replaces its file only after the
-   * record was put to use, and a crash in that run would else cost the lists of all projects.
-   */
-  async function noteSource(chats: Awaited<ReturnType<typeof openListedChats>>) {
-    const { file } = await lookAt(files);
-    if (config.chatRecord === record) chats.setSource(file, { keep: true });
-  }
-
   const record: ChatRecord = {
     async willChange(named, path = "") {
       const folder = normalizeOpencodeDirectory(named);
       const noteWrite = (one: string) => writes.set(one, (writes.get(one) ?? 0) + 1);
-      const isFirst = !writes.has(folder);
       noteWrite(folder);
       try {
         const chats = await openListedChats(config);
@@ -77,7 +59,6 @@ export function createChatRecord(config: ServerConfig, files: Files) {
           noteWrite(other);
           chats.markChanged(other);
         }
-        if (isFirst) await noteSource(chats);
       } catch (error) {
         // The list is read again when the engine stops, so this matters only if the app is killed.
         warn("note that a project's chats change", error);
@@ -104,17 +85,9 @@ export function createChatRecord(config: ServerConfig, files: Files) {
   };
 
   return {
-    /**
-     * Puts the record to use. Call it before the engine starts: when its database isn't as the last
-     * engine left it, it may hold other chats.
-     */
+    /** Puts the record to use. Call it before the engine starts. */
     async begin(): Promise<void> {
-      const { file, content } = await lookAt(files);
-      const chats = await openListedChats(config);
-      const left = String(chats.readSource());
-      // An engine that was killed has left only what names the file and the app's version. One that
-      // ended in order is known by the content alone, which may have come from another computer.
-      chats.setSource(file, { keep: left === file || left.endsWith(content) });
+      (await openListedChats(config)).useFor(engine);
       config.chatRecord = record;
     },
 
@@ -126,32 +99,12 @@ export function createChatRecord(config: ServerConfig, files: Files) {
     },
 
     /** Call it when the engine has stopped. */
-    async end(): Promise<void> {
-      if (!config.chatRecord) return;
+    end(): void {
       config.chatRecord = undefined;
-      try {
-        const { file, content } = await lookAt(files);
-        (await openListedChats(config)).setSource(file + content, { keep: true });
-      } catch (error) {
-        warn("note how the engine left its database", error);
-      }
     },
   };
 }
 
 function warn(what: string, error: unknown): undefined {
   console.warn(`[sessions] could not ${what}:`, messageOf(error));
-}
-
-/** What tells a file from one put in its place, and its content from a later one. */
-async function lookAt({ database, lastRunVersionFile }: Files) {
-  const [file, log, version] = await Promise.all(
-    [database, `${database}-wal`, lastRunVersionFile].map((path) =>
-      stat(path, { bigint: true }).catch(unlessMissing),
-    ),
-  );
-  return {
-    file: `${file?.ino}:${file?.birthtimeNs}:${version?.mtimeNs}`,
-    content: `:${file?.size}:${file?.mtimeNs}:${log?.size}:${log?.mtimeNs}`,
-  };
 }

@@ -28,8 +28,8 @@ const TABLES = `
   CREATE INDEX IF NOT EXISTS listed_chats_by_id ON listed_chats (chat ->> '$.id');
   -- The folders whose chats are all recorded as they are.
   CREATE TABLE IF NOT EXISTS chat_lists (folder TEXT PRIMARY KEY NOT NULL) WITHOUT ROWID;
-  -- One row: the file in which the engine keeps the chats.
-  CREATE TABLE IF NOT EXISTS chat_lists_source (source TEXT NOT NULL)`;
+  -- One row: the engine that keeps these chats.
+  CREATE TABLE IF NOT EXISTS chat_lists_engine (name TEXT NOT NULL)`;
 
 async function openTables(path: string) {
   const { sqlite } = await openRuntimeSqliteDatabase(path, TABLES);
@@ -53,7 +53,7 @@ async function openTables(path: string) {
        ORDER BY position LIMIT $limit OFFSET $start)`,
   );
   const holding = sqlite.prepare("SELECT folder FROM listed_chats WHERE chat ->> '$.id' = ?");
-  const readSource = sqlite.prepare("SELECT source FROM chat_lists_source");
+  const isRecordedOf = sqlite.prepare("SELECT 1 FROM chat_lists_engine WHERE name = ?");
 
   return {
     /** The chats as a JSON list; undefined when the folder's record isn't whole. */
@@ -82,13 +82,12 @@ async function openTables(path: string) {
       markChanged.run(folder);
       clear.run(folder);
     },
-    readSource: () => readSource.get()?.source,
-    /** Without `keep`, no folder's record counts as whole any more. */
-    setSource(source: string, { keep }: { keep: boolean }): void {
+    /** When another engine ran last, no folder's record counts as whole any more. */
+    useFor(engine: string): void {
+      if (isRecordedOf.get(engine)) return;
       inTransaction(sqlite, () => {
-        if (!keep) sqlite.exec("DELETE FROM chat_lists");
-        sqlite.exec("DELETE FROM chat_lists_source");
-        sqlite.prepare("INSERT INTO chat_lists_source VALUES (?)").run(source);
+        sqlite.exec("DELETE FROM chat_lists; DELETE FROM chat_lists_engine");
+        sqlite.prepare("INSERT INTO chat_lists_engine VALUES (?)").run(engine);
       });
     },
   };

@@ -1,6 +1,7 @@
 // The server's own engine: started in the app's folders with the app's settings, refused when it has
 // loaded anything else, and made the one that requests go to.
 import { mkdir, open } from "node:fs/promises";
+import { basename } from "node:path";
 import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import {
   assertDatabaseIsOpen,
@@ -91,10 +92,7 @@ export async function prepareManagedEngine(
     stopRewrites();
     throw error;
   });
-  const chats = createChatRecord(config, {
-    database,
-    lastRunVersionFile: roots.desktop.lastRunVersionFile,
-  });
+  const chats = createChatRecord(config, basename(database));
   await optionalStep("the record of chats", chats.begin, undefined);
   let identity: string | undefined;
 
@@ -181,7 +179,7 @@ export async function prepareManagedEngine(
       await chats.readChanged();
       release();
       await close();
-      await chats.end();
+      chats.end();
     },
   };
 }
