@@ -5,6 +5,7 @@ import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import { appVariable, isDevelopmentRun } from "@ombrelay/foundation/process/app-variables";
 import { environmentValue } from "@ombrelay/foundation/process/environment-values";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { getBrowserPort } from "../core/desktop-slots/browser-port.ts";
 import { findManagedEngineWorkspace, markMissingWorkspaces } from "../core/workspaces/registry.ts";
@@ -14,7 +15,7 @@ import { hasPlugins } from "../engine/configuration/plugin-list.ts";
 import { ENGINE_FIRST_ANSWER_WAIT_MS, EngineIsolationError } from "../engine/hosting/isolation.ts";
 import { prepareManagedEngine, refreshEngineInputs } from "../engine/hosting/managed-engine.ts";
 import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
-import { ManagedOpencodeStartError } from "../engine/hosting/process.ts";
+import type { ManagedOpencodeServer } from "../engine/hosting/process.ts";
 import type { EngineSupervisionTimes } from "../engine/hosting/restart-plan.ts";
 import { waitUntilItHangs } from "../engine/hosting/silence.ts";
 import { type GaveUpReason, superviseEngine } from "../engine/hosting/supervision.ts";
@@ -60,30 +61,50 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
     readyTimeoutMs: options.engineReadyTimeoutMs,
     onSpawn: options.onManagedOpencodeSpawn,
   });
-  let firstAnswerWaitMs = options.engineFirstAnswerWaitMs ?? ENGINE_FIRST_ANSWER_WAIT_MS;
-  const start = (attempt: 1 | 2) => {
+  /** With plugins, time is left for two more starts: one of them may never finish loading. */
+  const start = async (waitMs: number, signal?: AbortSignal) =>
+    starter.start({
+      firstAnswerWaitMs: (await hasRemovablePlugins(config)) ? waitMs / 3 : waitMs,
+      signal,
+    });
+
+  let failedAt = Number.NEGATIVE_INFINITY;
+  /**
+   * Call it after a failed start, a crash or a hang. After the second in a row, the next engine gets none
+   * of the member's plugins: they are the only foreign code in it, and can only be removed in a running app.
+   */
+  async function prepareNextStart(): Promise<void> {
+    const isSecond = steadyNow() - failedAt < IN_A_ROW_MS;
+    failedAt = steadyNow();
+    if (isSecond && (await hasRemovablePlugins(config))) {
+      config.leavesOutPlugins = true;
+      console.error(
+        "[ombrelay-server] the engine keeps failing, so it goes on without the plugins",
+      );
+    }
+    // Callers who asked for a reload meanwhile were told that this start reads the current settings.
+    await refreshEngineInputs(config);
+  }
+
+  async function startFirst(attempt: 1 | 2): Promise<ManagedOpencodeServer> {
     options.onEngineStartAttempt?.(attempt);
-    return starter.start({ firstAnswerWaitMs });
-  };
-  // Time is left for a start without the plugins, of which one may never finish loading.
-  if (await hasRemovablePlugins(config)) firstAnswerWaitMs /= 2;
-  const first = await start(1)
-    .catch((error: unknown) => {
-      // It would be refused the same way again.
-      if (error instanceof EngineIsolationError) throw error;
+    try {
+      return await start(options.engineFirstAnswerWaitMs ?? ENGINE_FIRST_ANSWER_WAIT_MS);
+    } catch (error) {
+      const isRefused = error instanceof EngineIsolationError;
+      const isForeign = isRefused && !error.unanswered;
+      const isLast = isRefused || attempt === 2;
+      if (isForeign || (isLast && !(await hasRemovablePlugins(config)))) throw error;
       const why = messageOf(error);
       console.error(`[ombrelay-server] OpenCode engine did not start, trying once more: ${why}`);
-      return start(2);
-    })
-    .catch(async (error: unknown) => {
-      if (!mayBePlugins(error) || !(await leaveOutPlugins(config))) throw error;
-      await refreshEngineInputs(config);
-      return start(2);
-    })
-    .catch((error: unknown) => {
-      starter.release();
-      throw error;
-    });
+      await prepareNextStart();
+      return startFirst(2);
+    }
+  }
+  const first = await startFirst(1).catch((error: unknown) => {
+    starter.release();
+    throw error;
+  });
 
   /** In the background, for the project that the engine started in. */
   function registerMcpServers(): void {
@@ -93,13 +114,10 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
 
   const supervision = superviseEngine({
     engine: first,
-    async start(signal, attempt) {
+    async start(signal) {
       getBrowserPort()?.engineEnded();
-      if (attempt >= PLUGINS_OUT_AT) await leaveOutPlugins(config);
-      // Callers who asked for a reload meanwhile were told that this start reads the current
-      // settings.
-      await refreshEngineInputs(config);
-      return starter.start({ signal });
+      await prepareNextStart();
+      return start(ENGINE_FIRST_ANSWER_WAIT_MS, signal);
     },
     onRestarted() {
       // Like a reloaded engine, it has the tools that are offered now.
@@ -125,8 +143,6 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
     const engine = supervision.engine();
     if (!(await waitUntilItHangs(engine, options.engineAskedEveryMs))) return;
     console.error("[ombrelay-server] OpenCode engine hangs, so it is started again");
-    // They are the only foreign code in it, and could make the next one hang before it has answered.
-    await leaveOutPlugins(config);
     supervision.restart(engine);
   }
   void watchCurrentEngine();
@@ -149,31 +165,14 @@ export async function startEmbeddedEngine(config: ServerConfig, options: Embedde
   };
 }
 
-/** A single crash may have another cause, such as a computer without free memory. */
-const PLUGINS_OUT_AT = 3;
-
-/** It ended, or was silent for too long. */
-const mayBePlugins = (error: unknown) =>
-  error instanceof EngineIsolationError
-    ? error.unanswered
-    : error instanceof ManagedOpencodeStartError && error.kind !== "spawn_failed";
+/** Longer than an engine may take to be found hanging, or to give its first answer. */
+const IN_A_ROW_MS = 900_000;
 
 const hasRemovablePlugins = async (config: ServerConfig) =>
   !config.leavesOutPlugins &&
   !runsHarness(config) &&
   // Their folder may be closed, and what can't be listed may still be to blame.
   (await optionalStep("looking for plugins", () => hasPlugins(config), true));
-
-/**
- * The next engine gets none of the member's plugins. One of them may be what ends it, and the member
- * can only remove it in a running app. Returns whether that changes anything.
- */
-async function leaveOutPlugins(config: ServerConfig): Promise<boolean> {
-  if (!(await hasRemovablePlugins(config))) return false;
-  config.leavesOutPlugins = true;
-  console.error("[ombrelay-server] the engine keeps failing, so it goes on without the plugins");
-  return true;
-}
 
 /** A development run has a catalogue of its own. */
 function modelsUrl(): string | undefined {

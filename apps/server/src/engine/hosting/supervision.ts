@@ -15,11 +15,8 @@ export type GaveUpReason = "crashed" | "not_isolated";
 type Needs = {
   /** The engine that runs already. */
   engine: ManagedOpencodeServer;
-  /**
-   * Starts and checks the next one; the signal ends a start that is under way. `attempt` counts the
-   * restarts since an engine last ran for long, and is 0 for one that was asked for.
-   */
-  start(signal: AbortSignal, attempt: number): Promise<ManagedOpencodeServer>;
+  /** Starts and checks the next one; the signal ends a start that is under way. */
+  start(signal: AbortSignal): Promise<ManagedOpencodeServer>;
   onRestarted(): void;
   onGaveUp(reason: GaveUpReason): void;
   times?: EngineSupervisionTimes;
@@ -42,11 +39,11 @@ export function superviseEngine({ start, onRestarted, onGaveUp, times, ...needs 
     onGaveUp(reason);
   }
 
-  /** When to restart, and which restart that is; undefined when there won't be one. */
+  /** When to restart; undefined when it won't be. */
   function nextAfter(exit: EngineExit, livedMs: number) {
     if (isRestartAsked) {
       isRestartAsked = false;
-      return { waitMs: 0, attempt: 0 };
+      return { waitMs: 0 };
     }
     const next = planRestart({ now: performance.now(), livedMs });
     if (next.waitMs === undefined) {
@@ -73,7 +70,7 @@ export function superviseEngine({ start, onRestarted, onGaveUp, times, ...needs 
     try {
       // The last engine's child processes may still hold its database.
       await Promise.all([engine.close(), wait(next.waitMs, undefined, { signal })]);
-      engine = await start(signal, next.attempt);
+      engine = await start(signal);
     } catch (error) {
       if (signal.aborted) return;
       if (error instanceof EngineIsolationError && !error.unanswered) {
