@@ -67,7 +67,7 @@ export function createChatRecord(config: ServerConfig, engine: string) {
 
     async list(workspace, query) {
       const folder = folderOf(workspace);
-      if (!folder || config.engineInstances.has(workspace)) return undefined;
+      if (!folder) return undefined;
       try {
         const list = (await openListedChats(config)).list(folder, query);
         return list === undefined ? undefined : Buffer.from(list);
