@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { globSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { addChats, addLongChat } from "../bench/many-chats.ts";
+import { addChats, addLongChat, forgetRecordedChats } from "../bench/many-chats.ts";
 import { startApp } from "./start-app.ts";
 
 const app = await startApp();
@@ -13,6 +13,7 @@ await app.quit();
 const [database] = globSync(join(app.userData, "**/opencode.db"));
 addChats(database!, app.project, 450);
 addLongChat(database!, app.project, 400);
+forgetRecordedChats(app);
 await app.restart();
 
 const titleOf = (number: number) => `Chat ${number}: what became of the plan we made in spring`;

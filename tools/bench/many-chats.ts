@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { createDatabase } from "../../stand-ins/engine/src/store/database.ts";
 import { newId } from "../../stand-ins/engine/src/store/ids.ts";
 import { createMessageStore } from "../../stand-ins/engine/src/store/messages.ts";
@@ -30,6 +32,12 @@ export function addChats(
   );
   database.close();
   return ids;
+}
+
+/** Has a closed app ask its engine for the chats again, after some were added without its knowledge. */
+export function forgetRecordedChats({ userData }: { userData: string }): void {
+  using record = new DatabaseSync(join(userData, "server", "runtime.sqlite"));
+  record.exec("DELETE FROM chat_lists");
 }
 
 export const titleOfLongChat = (count: number) => `A chat of ${count} messages`;

@@ -5,7 +5,7 @@ import { DAY_MS } from "@ombrelay/types/wall-clock";
 import { inboxDirForWorkspace } from "../../apps/server/src/core/workspaces/chat-folders.ts";
 import { openTasksDb } from "../../apps/server/src/features/scheduled-tasks/store.ts";
 import type { TestApp } from "../app-tests/start-app.ts";
-import { addChats } from "./many-chats.ts";
+import { addChats, forgetRecordedChats } from "./many-chats.ts";
 
 export const YEAR = {
   projects: 30,
@@ -42,6 +42,7 @@ export async function addYear(app: TestApp, { remoteConnector }: Needs): Promise
   const elsewhere = Math.floor(YEAR.chats / 2 / others.length);
   for (const { path } of others) addChats(chats, path, elsewhere);
   addChats(chats, app.project, YEAR.chats - elsewhere * others.length);
+  forgetRecordedChats(app);
 }
 
 export const databaseOfChats = ({ userData }: TestApp) =>
