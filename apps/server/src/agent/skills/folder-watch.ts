@@ -1,6 +1,6 @@
 // Notices skills that the member adds by hand. The engine reads copies of them, so each change
 // needs a reload. A file watcher can miss changes, so the folder is also compared whenever a window
-// lists skills.
+// lists skills, and before each message.
 import { lstat, mkdirSync, watch } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join, sep } from "node:path";

@@ -10,7 +10,7 @@ export type SettingSource = "cli" | "env" | "file" | "generated";
 /** The engine's state as its supervisor sees it. */
 export type ManagedEngineState = "running" | "restarting" | "gave-up";
 
-/** Tells the chats of projects in which nothing was done, since asking the engine would start their connectors. */
+/** Tells a project's chats as long as none changes, since asking the engine would start its connectors. */
 export type ChatRecord = {
   /**
    * Call it before each request to the engine that may change a chat in the folder, with the engine's

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { copyFile, mkdir, rename } from "node:fs/promises";
+import { copyFile, mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { createEngine } from "../../../../../stand-ins/engine/src/engine.ts";
@@ -14,7 +14,7 @@ import { runServer } from "../../testing/running-server.ts";
 import { createChatRecord } from "./chat-record.ts";
 
 type Chat = { id: string; title: string };
-type Restart = { isKilled?: boolean; engineName?: string };
+type Restart = { isKilled?: boolean; chats?: "kept" | "another engine's" | "gone" };
 
 /** A server with three projects, whose engine ends and starts as the test says. */
 async function start(t: TestContext) {
@@ -35,7 +35,8 @@ async function start(t: TestContext) {
     options: { workspaces: folders, opencodeBaseUrl: url, opencodeUsername, opencodePassword },
   });
   t.after(() => engine.stop());
-  let record = createChatRecord(config, "usual");
+  const other = join(root, "data", "other.db");
+  let record = createChatRecord(config, database);
   await record.begin();
   config.engineInstances.begin(url, home);
 
@@ -50,20 +51,21 @@ async function start(t: TestContext) {
     hasInstance: (project: number) => config.engineInstances.has(config.workspaces[project]!),
     /**
      * Ends the engine, in an orderly way or not, and starts the next one, as on another computer to which
-     * the app's folders were copied. Another engine brings a chat of its own.
+     * the app's folders were copied.
      */
-    async restart({ isKilled = false, engineName = "usual" }: Restart = {}) {
+    async restart({ isKilled = false, chats = "kept" }: Restart = {}) {
       if (!isKilled) await record.readChanged();
       await engine.stop();
       if (!isKilled) record.end();
-      await copyFile(database, `${database}.new`);
-      await rename(`${database}.new`, database);
-      if (engineName !== "usual") {
-        const chats = createDatabase(database);
-        createSessionStore(chats).create({ directory: folders[0]!, title: "From outside" });
-        chats.close();
+      await copyFile(database, other);
+      await rm(database);
+      if (chats !== "gone") await copyFile(other, database);
+      if (chats === "another engine's") {
+        const opened = createDatabase(database);
+        createSessionStore(opened).create({ directory: folders[0]!, title: "From outside" });
+        opened.close();
       }
-      record = createChatRecord(config, engineName);
+      record = createChatRecord(config, chats === "another engine's" ? other : database);
       await record.begin();
       engine = createEngine(options);
       await engine.listen(Number(new URL(url).port), "127.0.0.1");
@@ -186,12 +188,17 @@ for (const seed of [1, 2, 3]) {
 const titlesOf = async ({ call }: Pick<Awaited<ReturnType<typeof start>>, "call">) =>
   ((await call(0, "GET /sessions")).body["items"] as Chat[]).map(({ title }) => title);
 
-test("the chats of the engine that the organisation has chosen are listed, and no longer the former one's", async (t) => {
+test("each start lists the chats of the engine that runs, and none once they were moved away", async (t) => {
   const server = await start(t);
-  assert.deepEqual(await titlesOf(server), []);
-  await server.restart();
-  await server.restart({ engineName: "other" });
-  assert.deepEqual(await titlesOf(server), ["From outside"]);
+  await server.call(0, "POST /opencode/session", { title: "Tea" });
+  for (const [chats, titles] of [
+    ["kept", ["Tea"]],
+    ["gone", []],
+    ["another engine's", ["From outside"]],
+  ] as const) {
+    await server.restart({ chats });
+    assert.deepEqual(await titlesOf(server), titles);
+  }
 });
 
 test("after a crash, projects in which nothing was changed stay without an instance", async (t) => {

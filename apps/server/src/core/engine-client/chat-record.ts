@@ -2,6 +2,8 @@
 // when it was read whole. Before the first request that may change a chat there, the project is marked,
 // and while it is marked the engine is asked: until its chats are read again when the engine stops, or
 // at the next start if it was killed.
+import { existsSync } from "node:fs";
+import { basename } from "node:path";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { messageOf } from "@ombrelay/foundation/values/errors";
@@ -15,8 +17,8 @@ import { normalizeOpencodeDirectory, resolveOpencodeDirectory } from "./engine-f
 /** The longest that the engine's stop waits for the last reading of the lists. */
 const LAST_READING_MS = 1000;
 
-/** `engine` names the one of the two engines that runs, since each keeps chats of its own. */
-export function createChatRecord(config: ServerConfig, engine: string) {
+/** `database` is the file in which the engine keeps the chats. Each of the two engines has its own. */
+export function createChatRecord(config: ServerConfig, database: string) {
   /** How often something was written in a folder. */
   const writes = new Map<string, number>();
   const filled = new Set<string>();
@@ -87,7 +89,8 @@ export function createChatRecord(config: ServerConfig, engine: string) {
   return {
     /** Puts the record to use. Call it before the engine starts. */
     async begin(): Promise<void> {
-      (await openListedChats(config)).useFor(engine);
+      const chats = await openListedChats(config);
+      chats.useFor(basename(database), { hasChats: existsSync(database) });
       config.chatRecord = record;
     },
 

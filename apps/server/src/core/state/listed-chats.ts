@@ -82,9 +82,9 @@ async function openTables(path: string) {
       markChanged.run(folder);
       clear.run(folder);
     },
-    /** When another engine ran last, no folder's record counts as whole any more. */
-    useFor(engine: string): void {
-      if (isRecordedOf.get(engine)) return;
+    /** When another engine ran last, or its chats are gone, no folder's record counts as whole any more. */
+    useFor(engine: string, { hasChats }: { hasChats: boolean }): void {
+      if (hasChats && isRecordedOf.get(engine)) return;
       inTransaction(sqlite, () => {
         sqlite.exec("DELETE FROM chat_lists; DELETE FROM chat_lists_engine");
         sqlite.prepare("INSERT INTO chat_lists_engine VALUES (?)").run(engine);

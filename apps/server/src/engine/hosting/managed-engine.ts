@@ -1,7 +1,6 @@
 // The server's own engine: started in the app's folders with the app's settings, refused when it has
 // loaded anything else, and made the one that requests go to.
 import { mkdir, open } from "node:fs/promises";
-import { basename } from "node:path";
 import { optionalStep } from "@ombrelay/foundation/async/optional-step";
 import {
   assertDatabaseIsOpen,
@@ -92,7 +91,7 @@ export async function prepareManagedEngine(
     stopRewrites();
     throw error;
   });
-  const chats = createChatRecord(config, basename(database));
+  const chats = createChatRecord(config, database);
   await optionalStep("the record of chats", chats.begin, undefined);
   let identity: string | undefined;
 
