@@ -20,7 +20,10 @@ after(() => rm(home, { recursive: true }));
 
 /** The sentence that refuses the call, or none. */
 async function refusal(tool: string, args: object, folders = [added]) {
-  const call = await readToolCall({ tool, args }, added, { home, env: { PWD: "/stale" } });
+  const call = await readToolCall({ tool, args }, added, {
+    home,
+    env: { PWD: "/stale", OLDPWD: "/stale", _: "/stale" },
+  });
   return refuseKeptInAddedFolders(call, folders).then(
     () => undefined,
     (error: Error) => error.message,
@@ -34,6 +37,8 @@ const GONE: [command: string, place: string][] = [
   ["mv a.txt b.txt", "a.txt"],
   ["ls | xargs rm", ""],
   ["xargs -I {} rm {}", ""],
+  ['ls x && rm "$_"', ""],
+  ['rm "$OLDPWD/x"', ""],
   ["ls | xargs -rd '\\n' rm", ""],
   ["bash -euo pipefail -c 'rm x'", "x"],
   ["sudo --user root rm x", "x"],

@@ -46,7 +46,10 @@ for (const [what, content, body] of [
   ["HTML after a blank plain part", alternative("A: b\n\n ", HTML), "rich"],
   [
     "HTML that says much more than the plain part",
-    alternative("\nTo view this, use HTML.", HTML.replace("rich", "The rent rises. ".repeat(9))),
+    alternative(
+      `\nTo view this, use HTML: https://shop.test/${"a".repeat(300)}`,
+      HTML.replace("rich", "The rent rises. ".repeat(9)),
+    ),
     "The rent rises. ".repeat(9).trim(),
   ],
   [

@@ -10,6 +10,7 @@ const MAX_PARTS = 200;
 const MAX_DEPTH = 6;
 const PLAIN = "text/plain";
 const HTML = "text/html";
+const LINK = /https?:\S+/g;
 
 type Part = {
   /** The first raw value given under that name. */
@@ -94,8 +95,11 @@ function collect(part: Part, depth: number, content: Content): void {
  * that the mail is in HTML, which then says much more.
  */
 function oneForm(texts: Text[]): Text[] {
-  const lengthOf = (form: string) =>
-    texts.reduce((sum, { type, text }) => sum + (type === form ? text.length : 0), 0);
+  // Newsletters have links of several hundred characters.
+  const lengthOf = (form: string) => {
+    const said = texts.flatMap(({ type, text }) => (type === form ? text : []));
+    return said.join("").replace(LINK, "").length;
+  };
   const left = lengthOf(HTML) > 2 * lengthOf(PLAIN) ? PLAIN : HTML;
   return texts.filter(({ type }) => type !== left);
 }

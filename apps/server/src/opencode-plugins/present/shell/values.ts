@@ -40,12 +40,15 @@ export const LONGEST_PATH = 4_096;
 export const PATH_START = /(?:~|\.{0,2}[\\/]|[A-Za-z]:[\\/])/.source;
 export const BEGINS_AS_PATH = new RegExp(`^${PATH_START}`);
 
+/** Their values change while the command runs. */
+const SET_BY_SHELL = ["_", "oldpwd"];
+
 /** The variables of a command. */
 export function createVariables({ home, env }: Shell) {
   const known = new Map(["home", "userprofile"].map((name) => [name, [home]]));
   for (const [name, value] of Object.entries(env)) {
     const key = name.toLowerCase();
-    if (value && !known.has(key)) known.set(key, [value]);
+    if (value && !known.has(key) && !SET_BY_SHELL.includes(key)) known.set(key, [value]);
   }
   const own = home.split(/[\\/]/).at(-1) ?? "";
   const homeForm = new RegExp(`^~(?:${own.replace(/\W/g, "\\$&")})?(?=$|[\\\\/])`);
