@@ -12,51 +12,20 @@ import { layEnvironments } from "../environment/lay-environments.ts";
 const CHECK_TIMEOUT_MS = 10_000;
 
 /**
- * `flags` are the options that name the package, `valued` the others whose value is an argument of
- * its own; `registry` are the variables that select a registry.
+ * `flags` are the options that name the package, `valued` the usual others whose value is an argument
+ * of its own; `registry` are the variables that select a registry.
  */
 const RUNNERS = {
   npx: {
     index: "npm",
     flags: ["-p", "--package"],
-    valued: ["--cache", "--prefix", "--registry", "--userconfig", "-w", "--workspace"],
+    valued: ["--registry"],
     registry: ["npm_config_registry", "NPM_CONFIG_REGISTRY"],
   },
   uvx: {
     index: "pypi",
     flags: ["--from"],
-    valued: [
-      ...["-p", "--python", "--python-platform", "--python-preference"],
-      ...["-w", "--with", "--with-editable", "--with-requirements", "--env-file"],
-      ...[
-        "-c",
-        "--constraints",
-        "--overrides",
-        "-b",
-        "--build-constraints",
-        "-C",
-        "--config-setting",
-      ],
-      ...[
-        "--index",
-        "--default-index",
-        "-i",
-        "--index-url",
-        "--extra-index-url",
-        "-f",
-        "--find-links",
-      ],
-      ...["-P", "--upgrade-package", "--reinstall-package", "--refresh-package", "--exclude-newer"],
-      ...["--index-strategy", "--keyring-provider", "--resolution", "--prerelease", "--link-mode"],
-      ...[
-        "--cache-dir",
-        "--config-file",
-        "--directory",
-        "--project",
-        "--allow-insecure-host",
-        "--color",
-      ],
-    ],
+    valued: ["-p", "--python", "--with", "--index-url", "--extra-index-url"],
     registry: ["UV_DEFAULT_INDEX", "UV_INDEX_URL", "PIP_INDEX_URL"],
   },
 } as const;
@@ -94,18 +63,16 @@ function runnerOf([program = ""]: readonly string[]): Runner | undefined {
 }
 
 function packageIn(runner: Runner, args: readonly string[]): string | undefined {
-  const valued: readonly string[] = [...RUNNERS[runner].flags, ...RUNNERS[runner].valued];
-  const isValue = (at: number) => valued.includes(args[at - 1] ?? "");
-  const program = args.findIndex((arg, at) => !arg.startsWith("-") && !isValue(at));
-  for (const [at, arg] of args.entries()) {
-    // Arguments after the program belong to the program: "-p" there is often its port.
-    if (runner === "npx" && at === program) break;
-    for (const flag of RUNNERS[runner].flags) {
-      if (arg.startsWith(`${flag}=`)) return arg.slice(flag.length + 1);
-      if (arg === flag && args[at + 1]) return args[at + 1];
-    }
+  const flags: readonly string[] = RUNNERS[runner].flags;
+  const valued: readonly string[] = RUNNERS[runner].valued;
+  for (let at = 0; at < args.length; at += 1) {
+    const [flag = "", value] = args[at]!.split(/=(.*)/s);
+    if (flags.includes(flag)) return value ?? args[at + 1];
+    // What follows the program belongs to it: "-p" there is often its port.
+    if (!flag.startsWith("-")) return args[at];
+    if (valued.includes(flag) && value === undefined) at += 1;
   }
-  return args[program];
+  return undefined;
 }
 
 /**

@@ -1,11 +1,8 @@
 import assert from "node:assert/strict";
-import { writeFile } from "node:fs/promises";
-import { join } from "node:path";
 import { test } from "node:test";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
-import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
-import { getConnectSnapshot, inspectConnectSnapshot } from "./connect-snapshot.ts";
+import { getConnectSnapshot } from "./connect-snapshot.ts";
 import { writeConnectState } from "./connect-state.ts";
 
 const workspace = (id: string, path: string): WorkspaceInfo => {
@@ -68,21 +65,3 @@ for (const { workspaces, asked = {}, answer } of [
     });
   });
 }
-
-test("a passive look tells a stored rail from one that can't be looked for", async (t) => {
-  const { config } = await temporaryServer(t);
-  const look = async () => {
-    const { status, snapshot } = await inspectConnectSnapshot(config);
-    return { status, isPresent: snapshot.cloudMcpPresent };
-  };
-  assert.deepEqual(await look(), { status: "missing", isPresent: false });
-  await writeRuntimeOpencodeConfig(config, () => ({
-    mcp: { "brivane-cloud": { enabled: false } },
-  }));
-  assert.deepEqual(await look(), { status: "missing", isPresent: true });
-
-  const other = await temporaryServer(t);
-  await writeFile(join(other.folder, "runtime.sqlite"), "no database");
-  const { status } = await inspectConnectSnapshot(other.config);
-  assert.equal(status, "unreadable");
-});

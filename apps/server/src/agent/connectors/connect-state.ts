@@ -10,7 +10,7 @@ import { isRecord } from "@ombrelay/foundation/values/plain-object";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { assertCloudRailWritable } from "../../core/state/rail-origin.ts";
 import { runtimeStorageDir } from "../../core/state/runtime-database.ts";
-import { type Bounds, readRegularFile } from "./bounded-file.ts";
+import { readRegularFile } from "./bounded-file.ts";
 
 export type ConnectState = {
   connectEnabled: boolean;
@@ -20,28 +20,25 @@ export type ConnectState = {
   cloudMcp: Record<string, unknown> | null;
 };
 
-export type ConnectStateInspection = {
+type ConnectStateInspection = {
   status: "available" | "missing" | "invalid" | "unreadable";
   /** The default state when the file is not available. */
   state: ConnectState;
 };
 
-export const CONNECT_STATE_MAX_BYTES = 16 * 1024;
+const MAX_BYTES = 16 * 1024;
 
 const DEFAULT_STATE: ConnectState = { connectEnabled: false, updatedAt: 0, cloudMcp: null };
 
 const pathOf = (config: ServerConfig) => join(runtimeStorageDir(config), "connect-state.json");
 
 /** Throws only when aborted. */
-export const inspectConnectState = (config: ServerConfig, bounds?: Partial<Bounds>) =>
-  inspect(pathOf(config), bounds);
+export const inspectConnectState = (config: ServerConfig, signal?: AbortSignal) =>
+  inspect(pathOf(config), signal);
 
-async function inspect(
-  path: string,
-  { maxBytes = CONNECT_STATE_MAX_BYTES, signal }: Partial<Bounds> = {},
-): Promise<ConnectStateInspection> {
+async function inspect(path: string, signal?: AbortSignal): Promise<ConnectStateInspection> {
   try {
-    const bytes = await readRegularFile(path, { maxBytes, signal });
+    const bytes = await readRegularFile(path, { maxBytes: MAX_BYTES, signal });
     const state = stateIn(JSON.parse(new TextDecoder().decode(bytes)));
     return state ? { status: "available", state } : { status: "invalid", state: DEFAULT_STATE };
   } catch (error) {

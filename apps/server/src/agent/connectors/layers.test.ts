@@ -80,12 +80,11 @@ for (const { holds, text, status } of [
   { holds: "half a file", text: "{", status: "invalid" },
   { holds: "an entry that is none", text: '{"mcp":{"a":1}}', status: "invalid" },
   { holds: "a rule that is none", text: '{"agent":{"a":{"permission":"x"}}}', status: "invalid" },
-  { holds: "too much", text: `{}${" ".repeat(100)}`, status: "unreadable" },
+  { holds: "too much", text: `{}${" ".repeat(1024 * 1024)}`, status: "unreadable" },
 ]) {
   test(`diagnostics call a configuration with ${holds} ${status}`, async (t) => {
     await serverWithMemberConfig(t, text);
-    const options = { toolPolicy, maxConfigBytes: 100 };
-    const found = await inspectMcpLayersFromRuntimeSnapshot(record, options);
+    const found = await inspectMcpLayersFromRuntimeSnapshot(record, { toolPolicy });
     assert.equal(found.layerStatus.global, status);
     assert.equal(found.toolPolicy.status, status === "missing" ? "available" : "unavailable");
     assert.equal(found.items.length, 2);
@@ -95,9 +94,10 @@ for (const { holds, text, status } of [
 test("diagnostics that are called off end with the reason", async (t) => {
   const { folder } = await serverWithMemberConfig(t);
   await mkdir(join(folder, "opencode.jsonc"));
-  const { layerStatus } = await inspectMcpLayersFromRuntimeSnapshot({});
+  const { layerStatus } = await inspectMcpLayersFromRuntimeSnapshot({}, { toolPolicy });
   assert.equal(layerStatus.global, "unreadable"); // a folder, which is no failure
   await rm(join(folder, "opencode.jsonc"), { recursive: true });
   const signal = AbortSignal.abort(new Error("called off"));
-  await assert.rejects(inspectMcpLayersFromRuntimeSnapshot({}, { signal }), /called off/);
+  const options = { toolPolicy, signal };
+  await assert.rejects(inspectMcpLayersFromRuntimeSnapshot({}, options), /called off/);
 });

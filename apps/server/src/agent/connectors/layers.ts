@@ -9,7 +9,6 @@ import {
   readRuntimeOpencodeConfig,
   runtimeMcpMap,
 } from "../../core/state/engine-record.ts";
-import type { Bounds } from "./bounded-file.ts";
 import {
   type EngineConfig,
   mcpEntriesOf,
@@ -17,7 +16,7 @@ import {
   readMemberConfig,
   resolveGlobalOpenCodeConfigPath,
 } from "./member-config.ts";
-import { diagnoseMcpToolDeniesFromConfigs, type McpToolDeny } from "./tool-denies.ts";
+import { type McpToolDeny, toolDeniesIn } from "./tool-denies.ts";
 import { deniedToolIds, hasInvalidToolPolicyConfig } from "./tool-policy.ts";
 
 type Configured = {
@@ -28,18 +27,14 @@ type Configured = {
 };
 
 /** A server that both sources name is listed twice. */
-const allConfigured = (globalConfig: EngineConfig, record: RuntimeOpencodeConfig): Configured[] => [
-  ...mcpEntriesOf(globalConfig).map(([name, config]) => ({
-    name,
-    config,
-    source: "config.global" as const,
-  })),
-  ...Object.entries(runtimeMcpMap(record)).map(([name, config]) => ({
-    name,
-    config,
-    source: "config.remote" as const,
-  })),
-];
+const allConfigured = (globalConfig: EngineConfig, record: RuntimeOpencodeConfig): Configured[] => {
+  const from = (source: Configured["source"], entries: [string, unknown][]) =>
+    entries.map(([name, config]) => ({ name, config, source }));
+  return [
+    ...from("config.global", mcpEntriesOf(globalConfig)),
+    ...from("config.remote", Object.entries(runtimeMcpMap(record))),
+  ];
+};
 
 export type McpListItem = Configured & {
   /** Set when rules of the member's configuration deny the server's tools, together with those rules. */
@@ -47,29 +42,23 @@ export type McpListItem = Configured & {
   toolDenies?: McpToolDeny[];
 };
 
-export const listMcp = async (config: ServerConfig): Promise<McpListItem[]> =>
-  listMcpFromRuntimeSnapshot(await readRuntimeOpencodeConfig(config));
-
-export async function listMcpFromRuntimeSnapshot(
-  record: RuntimeOpencodeConfig,
-): Promise<McpListItem[]> {
+export async function listMcp(config: ServerConfig): Promise<McpListItem[]> {
+  const record = await readRuntimeOpencodeConfig(config);
   const globalConfig = await readMemberConfig();
   return allConfigured(globalConfig, record).map((item) => {
-    const toolDenies = diagnoseMcpToolDeniesFromConfigs({ globalConfig, name: item.name });
+    const toolDenies = toolDeniesIn(globalConfig, item.name);
     return toolDenies.length > 0 ? { ...item, disabledByTools: true, toolDenies } : item;
   });
 }
 
-export const DIAGNOSTIC_STATIC_CONFIG_MAX_BYTES = 1024 * 1024;
+const MAX_CONFIG_BYTES = 1024 * 1024;
 
 type LayerStatus = "missing" | "invalid" | "unreadable" | "available";
 
 type InspectionOptions = {
   /** Asks which of the tools the rules deny to the agent. */
-  toolPolicy?: { agentName: string; mcpName: string; toolIds: readonly string[] };
-  maxConfigBytes?: number;
+  toolPolicy: { agentName: string; mcpName: string; toolIds: readonly string[] };
   signal?: AbortSignal;
-  globalConfigPath?: string;
 };
 
 /**
@@ -79,22 +68,16 @@ type InspectionOptions = {
  */
 export async function inspectMcpLayersFromRuntimeSnapshot(
   record: RuntimeOpencodeConfig,
-  {
-    toolPolicy: question,
-    maxConfigBytes = DIAGNOSTIC_STATIC_CONFIG_MAX_BYTES,
-    signal,
-    globalConfigPath = resolveGlobalOpenCodeConfigPath(),
-  }: InspectionOptions = {},
+  { toolPolicy: { agentName, mcpName, toolIds }, signal }: InspectionOptions,
 ) {
-  const bounds = { maxBytes: maxConfigBytes, signal };
-  const { data: globalConfig, status } = await inspectLayer(globalConfigPath, bounds);
-  const isKnown = question !== undefined && ["available", "missing"].includes(status);
-  const inspectedToolIds = [...new Set(question?.toolIds)];
-  const denied = isKnown ? deniedToolIds([globalConfig], question.agentName, inspectedToolIds) : [];
+  const { data: globalConfig, status } = await inspectMemberConfig(signal);
+  const isKnown = status === "available" || status === "missing";
+  const inspectedToolIds = [...new Set(toolIds)];
+  const denied = isKnown ? deniedToolIds(globalConfig, agentName, inspectedToolIds) : [];
 
   const items = allConfigured(globalConfig, record).map((item) => {
     const isDisabled =
-      item.name === question?.mcpName ? denied.length > 0 : deniesServer(globalConfig, item.name);
+      item.name === mcpName ? denied.length > 0 : deniesServer(globalConfig, item.name);
     return { ...item, ...(isDisabled && { disabledByTools: true as const }) };
   });
   const collisions = [...Map.groupBy(items, ({ name }) => name)]
@@ -114,22 +97,22 @@ export async function inspectMcpLayersFromRuntimeSnapshot(
   };
 }
 
-async function inspectLayer(
-  path: string,
-  bounds: Bounds,
+async function inspectMemberConfig(
+  signal?: AbortSignal,
 ): Promise<{ data: EngineConfig; status: LayerStatus }> {
   try {
-    const layer = await readEngineConfig(path, bounds);
+    const bounds = { maxBytes: MAX_CONFIG_BYTES, signal };
+    const layer = await readEngineConfig(resolveGlobalOpenCodeConfigPath(), bounds);
     const { mcp = {} } = layer.data;
     const isSound = isRecord(mcp) && Object.values(mcp).every(isRecord);
     if (isSound && !hasInvalidToolPolicyConfig(layer.data)) return layer;
     return { ...layer, status: "invalid" };
   } catch {
-    bounds.signal?.throwIfAborted();
+    signal?.throwIfAborted();
     return { data: {}, status: "unreadable" };
   }
 }
 
 /** Probes with a made-up tool name, which only a rule about all of the server's tools can deny. */
 const deniesServer = (config: EngineConfig, name: string) =>
-  deniedToolIds([config], undefined, [`${engineToolName(name)}___ombrelay_mcp_probe__`]).length > 0;
+  deniedToolIds(config, undefined, [`${engineToolName(name)}___ombrelay_mcp_probe__`]).length > 0;

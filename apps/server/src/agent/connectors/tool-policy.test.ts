@@ -2,38 +2,36 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { deniedToolIds, openCodeWildcardMatch } from "./tool-policy.ts";
 
-for (const { promise, configs, denied } of [
+for (const { promise, config, denied } of [
   {
     promise: "the last rule that is about a whole tool decides",
-    configs: [
-      { permission: { "a_*": "deny", a_x: "allow", a_y: { "*": "allow", "rm *": "deny" } } },
-    ],
+    config: {
+      permission: { "a_*": "deny", a_x: "allow", a_y: { "*": "allow", "rm *": "deny" } },
+    },
     denied: ["a_z"],
   },
   {
-    promise: "no list of tools undoes a permission, not even a later file's",
-    configs: [{ permission: { a_x: "deny" } }, { tools: { a_x: true, a_y: false } }],
+    promise: "no list of tools undoes a permission",
+    config: { permission: { a_x: "deny" }, tools: { a_x: true, a_y: false } },
     denied: ["a_x", "a_y"],
   },
   {
     promise: "the agent's own rules come last",
-    configs: [
-      {
-        permission: "deny",
-        agent: { me: { tools: { a_x: true } }, other: { permission: "allow" } },
-        mode: { me: { permission: { a_y: "allow" } } },
-      },
-    ],
+    config: {
+      permission: "deny",
+      agent: { me: { tools: { a_x: true } }, other: { permission: "allow" } },
+      mode: { me: { permission: { a_y: "allow" } } },
+    },
     denied: ["a_z"],
   },
   {
     promise: "rules that the engine wouldn't take deny nothing",
-    configs: [{ permission: { a_x: "never", a_y: "deny" }, tools: { a_z: "deny" } }],
+    config: { permission: { a_x: "never", a_y: "deny" }, tools: { a_z: "deny" } },
     denied: [],
   },
 ]) {
   test(promise, () => {
-    assert.deepEqual(deniedToolIds(configs, "me", ["a_x", "a_y", "a_z"]), denied);
+    assert.deepEqual(deniedToolIds(config, "me", ["a_x", "a_y", "a_z"]), denied);
   });
 }
 

@@ -3,13 +3,13 @@
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { OMBRELAY_CLOUD_MCP_NAME } from "@ombrelay/types/mcp-tool-names";
-import { inspectConnectSnapshot } from "../../agent/connectors/connect-snapshot.ts";
+import { inspectConnectState } from "../../agent/connectors/connect-state.ts";
 import { REQUIRED_CLOUD_AGENT_TOOL_IDS } from "../../agent/connectors/tool-denies.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { resolveWorkspaceOpencodeConnection } from "../../core/engine-client/addresses.ts";
 import { readStoredLocale, readStoredOrgControls } from "../../core/state/app-rows.ts";
-import { type RuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
+import { runtimeMcpMap } from "../../core/state/engine-record.ts";
 import { inspectRuntimeOpencodeConfigState } from "../../core/state/engine-record-inspection.ts";
 import { cloudRailAllowed } from "../../core/state/rail-origin.ts";
 import { runsHarness } from "../../engine/configuration/file.ts";
@@ -61,7 +61,7 @@ export async function gatherEvidence(
   const engine = await readEngine(sources);
   const { snapshot } = engine;
   const runtime = await readRuntime(sources);
-  const connect = await readConnect(sources, runtime.record);
+  const connect = await readConnect(sources, runtime);
 
   const hasLocalFolder = workspace.workspaceType === "local" && workspace.path.trim() !== "";
   // The engine's own account makes the configuration files unnecessary.
@@ -161,18 +161,20 @@ async function readRuntime({ config, workspace, signal }: Sources) {
   return { status, record, durationMs, expected };
 }
 
-async function readConnect({ config, workspace, signal }: Sources, record: RuntimeOpencodeConfig) {
+async function readConnect(
+  { config, workspace, signal }: Sources,
+  { status, record }: Awaited<ReturnType<typeof readRuntime>>,
+) {
   const found =
-    workspace.workspaceType !== "remote"
-      ? await inspectConnectSnapshot(config, { signal }).catch(() => undefined)
-      : undefined;
-  signal?.throwIfAborted();
-  const globalCloudMcpPresent = found?.snapshot.cloudMcpPresent ?? false;
+    workspace.workspaceType !== "remote" ? await inspectConnectState(config, signal) : undefined;
   const isInRecord = Object.hasOwn(runtimeMcpMap(record), OMBRELAY_CLOUD_MCP_NAME);
+  const hasCopy = Boolean(found?.state.cloudMcp);
+  const isKnown = hasCopy || !["unreadable", "invalid-row"].includes(status);
+  const globalCloudMcpPresent = found !== undefined && (hasCopy || isInRecord);
   return {
-    status: found?.status ?? "unreadable",
+    status: found && isKnown ? found.status : "unreadable",
     facts: {
-      connectEnabled: found?.snapshot.connectEnabled ?? false,
+      connectEnabled: found?.state.connectEnabled ?? false,
       // The other branches rest on the rail's health, which a passive inspection never reads.
       expectedBranch: "cloud-disconnected" as const,
       globalCloudMcpPresent,

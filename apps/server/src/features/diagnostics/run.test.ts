@@ -236,6 +236,14 @@ test("a run on a new installation creates no database, and an aborted run throws
   await assert.rejects(running, { name: "AbortError" });
 });
 
+test("without a readable database it isn't known whether a rail is stored", async (t) => {
+  const { run, config, folder } = await setUp(t);
+  const damaged = asServerConfig({ ...config, configPath: join(folder, "damaged", "server.json") });
+  await mkdir(dirname(runtimeDbPath(damaged)), { recursive: true });
+  await writeFile(runtimeDbPath(damaged), "no database");
+  assert.ok(findings(await run({ config: damaged })).includes("warning connect_state_unavailable"));
+});
+
 test("a report that leaks, or claims more than was seen, doesn't pass its schema", async (t) => {
   const report = await (await setUp(t)).run();
   const changes: [(spoiled: AgentContextDiagnosticsReport) => unknown, string][] = [
