@@ -250,37 +250,18 @@ describe("the agent's verbs", () => {
     }
   });
 
-  test("fields that take an amount from a paste, refuse pastes, or lose a choice by Delete get what was filled", async (t) => {
+  test("typing stops when the focus leaves the field, and the agent hears how far it came", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(
-      site.page(`<input aria-label="Amount"><input aria-label="Email" onpaste="return false">
-        <input aria-label="Guests" onkeydown="event.key !== 'Delete' || this.value || this.remove()"><script>
-        const field = document.querySelector("input");
-        const show = (text) => (field.value = "$" + text.replace(/[^\\d.]/g, ""));
-        field.onbeforeinput = (event) => event.preventDefault(show(event.data?.at(-1) ?? ""));
-        field.onpaste = (event) => event.preventDefault(show(event.clipboardData.getData("text")));</script>`),
-    );
-    // The second time, the field already holds that amount.
-    for (const amount of ["$1,234.50", "$1,234.50"]) {
-      assert.match(await agent.fill('"Amount"', amount), /, but it now holds "\$1234\.50"\.$/);
-    }
-    for (const name of ["Email", "Guests"]) {
-      assert.match(await agent.fill(`"${name}"`, "ann@site.example"), /"$/);
-      await agent.uid(`"${name}" value="ann@site.example"`);
-    }
-  });
-
-  test("a code's field may go once the code is complete, and the next field gets none of it", async (t) => {
-    const agent = await newAgent(t);
-    const takes = (event: string) =>
       site.page(
-        `<input aria-label="Code" ${event}="this.nextSibling.focus(); this.remove()"><input aria-label="Name">`,
-      );
-    for (const event of ["oninput", "onpaste"]) {
-      await agent.visit(takes(event));
-      assert.match(await agent.fill('"Code"', "123456"), /^Filled \[\d+\] "Code"$/);
-      assert.doesNotMatch(await agent.text("snapshot"), /"Code"|"Name" value/);
-    }
+        `<input aria-label="First" oninput="this.nextSibling.focus()"><input aria-label="Second">`,
+      ),
+    );
+    assert.match(
+      await agent.fill('"First"', "123"),
+      /"First" only with "1", as the focus then left it$/,
+    );
+    assert.doesNotMatch(await agent.text("snapshot"), /"Second" value/);
   });
 
   test("a click in a list of several choices makes one or takes it back, and keeps the others", async (t) => {

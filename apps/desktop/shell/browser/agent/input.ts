@@ -4,7 +4,7 @@ import { asTextList } from "@ombrelay/foundation/values/texts";
 import type { Bounds, Point } from "@ombrelay/types/desktop/native-views";
 import type { BrowserPanel } from "../panel/panel.ts";
 import { type Call, type DrivenTab, type DrivenTabs, stringArg } from "./driven-tabs.ts";
-import { keyEventsOf } from "./keys.ts";
+import { keyEventsOf, typingEventsOf } from "./keys.ts";
 import * as inThePage from "./page-functions.ts";
 import { pageWords } from "./page-words.ts";
 import { drawFrame } from "./pictures.ts";
@@ -15,9 +15,9 @@ const OPTIONS_TOLD = 50;
 /** Two frames. The press may have the page left, which then doesn't respond. */
 const HOLD = { ms: 34, limitMs: 500 };
 
-/** As an on-screen keyboard sends it with a whole word. */
-const WORD_KEY = { key: "Unidentified", windowsVirtualKeyCode: 229 };
-const DELETE_KEY = { key: "Delete", code: "Delete", windowsVirtualKeyCode: 46 };
+/** A longer text would take seconds, and the key of a line break would submit the form. */
+const TYPED_BY_KEYS = /^\P{Cc}{0,100}$/u;
+const AFTER_KEY = { ms: 15, limitMs: 500 };
 /** Masked fields place their caret up to 100 ms after they got the focus. */
 const AFTER_FOCUS = { ms: 110, limitMs: 1000 };
 
@@ -74,6 +74,9 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
     if (files) return attachFiles(target, files, call.ended);
     const { tab, node, named } = target;
     const text = stringArg(call.args.value);
+    /** A dialog that a key opened has taken the focus, too. */
+    const filled = (typed: string) =>
+      `Filled ${named}${typed === text ? "" : ` only with "${typed}", as the focus then left it`}`;
     return tab.withReaction(node, async (acting) => {
       const element = await tab.objectOf(node);
       async function makeReady() {
@@ -84,20 +87,26 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
       const takes = await makeReady();
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
-      acting(`Filled ${named}`);
+      let typed = text;
       // A key needs a tab that draws, and some editors take in their selection a moment later.
       if (takes !== "value") await drawFrame(tab);
       if (takes === "area") await selectAllByKeys(tab);
-      if (takes === "line") {
+      if (takes === "line" && TYPED_BY_KEYS.test(text)) {
         await pauseInFrame(tab, node.sessionId, AFTER_FOCUS);
         // Selects the text anew.
         await makeReady();
-        await enterLine(tab, element, text);
-      } else if (takes === "value") await element.inPage(inThePage.setValue, text);
-      // It goes to the focused element, in whichever frame that is.
-      else await tab.send("Input.insertText", { text });
+        typed = await typeByKeys(tab, node, element, text, (soFar) => {
+          call.ended.throwIfAborted();
+          acting(filled(soFar));
+        });
+      } else {
+        acting(filled(text));
+        if (takes === "value") await element.inPage(inThePage.setValue, text);
+        // It goes to the focused element, in whichever frame that is.
+        else await tab.send("Input.insertText", { text });
+      }
       if (takes === "content") await element.inPage(inThePage.moveCaretToEnd);
-      return `Filled ${named}${butHolds(text, await element.inPage(inThePage.heldText))}`;
+      return `${filled(typed)}${butHolds(typed, await element.inPage(inThePage.heldText))}`;
     });
   }
 
@@ -180,20 +189,28 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
 }
 
 /**
- * Masked fields read a whole text as people mean it, and would misread its signs one by one. Other fields
- * notice a new text only by a key, and put the old one back without.
+ * Many fields keep their value by the keys, and put the old one back after a text that came without.
+ * Returns what was typed before the focus left the element.
  */
-async function enterLine(tab: DrivenTab, element: PageElement, text: string) {
-  // In the empty field of a list of several, Delete takes back a choice.
-  const isEmpty = await element.inPage(inThePage.stillHolds, "");
-  const key = isEmpty ? WORD_KEY : DELETE_KEY;
-  await tab.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });
-  if (text) {
-    const held = await element.inPage(inThePage.paste, text);
-    const isLeftToBrowser = await element.inPage(inThePage.stillHolds, held);
-    if (isLeftToBrowser) await tab.send("Input.insertText", { text });
+async function typeByKeys(
+  tab: DrivenTab,
+  { sessionId }: AddressedNode,
+  element: PageElement,
+  text: string,
+  beforeKey: (typed: string) => void,
+) {
+  let typed = "";
+  for (const character of text ? [...text] : [""]) {
+    if (!(await element.inPage(inThePage.hasFocus))) break;
+    typed += character;
+    beforeKey(typed);
+    for (const event of typingEventsOf(character)) {
+      await tab.send("Input.dispatchKeyEvent", event);
+    }
+    // In the page, so that its own timers for this key come first.
+    await pauseInFrame(tab, sessionId, AFTER_KEY);
   }
-  await tab.send("Input.dispatchKeyEvent", { type: "keyUp", ...key });
+  return typed;
 }
 
 /**

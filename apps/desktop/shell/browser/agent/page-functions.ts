@@ -185,21 +185,8 @@ export function readyToFill(this: PageNode, text: string): Readiness {
   return { takes: isField ? "line" : "content" };
 }
 
-/** Returns what the field held before. A page that takes the text may show it only a moment later. */
-export function paste(this: PageNode, text: string) {
-  // An emptied field may hold "$0.00".
-  this.select();
-  const held = this.value;
-  const clipboardData = new window.DataTransfer();
-  clipboardData.setData("text/plain", text);
-  const options = { clipboardData, bubbles: true, cancelable: true, composed: true };
-  this.dispatchEvent(new window.ClipboardEvent("paste", options));
-  return held;
-}
-
-/** False also once the focus has gone on, as from a code that is complete. */
-export function stillHolds(this: PageNode, value?: string): boolean {
-  return this.getRootNode().activeElement === this && this.value === value;
+export function hasFocus(this: PageNode): boolean {
+  return this.getRootNode().activeElement === this;
 }
 
 /** After a text of several lines, Chromium leaves the caret in its last word. */
@@ -214,12 +201,8 @@ export function setValue(this: PageNode, value: string) {
   for (const type of ["input", "change"]) this.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
-/**
- * Null for a field that is gone, as many are once their code is complete, and for that of a code editor,
- * which draws its text over it and leaves only a part in it.
- */
+/** Null for the field of a code editor, which draws its text over it and leaves only a part in it. */
 export function heldText(this: PageNode): string | null {
-  if (!this.isConnected) return null;
   const { x, y, width, height } = this.getBoundingClientRect();
   const hit = this.getRootNode().elementFromPoint(x + width / 2, y + height / 2);
   if (this.localName === "textarea" && hit && hit !== this) return null;

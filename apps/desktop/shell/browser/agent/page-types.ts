@@ -86,8 +86,6 @@ type PageRange = {
 export type PageGlobal = {
   Range: new () => PageRange;
   HTMLInputElement: { prototype: object };
-  DataTransfer: new () => { setData(type: string, text: string): void };
-  ClipboardEvent: new (type: string, options: object) => Event;
   document: PageDocument;
   getSelection(): { modify(...how: ["move", "forward", "documentboundary"]): void } | null;
   innerWidth: number;
