@@ -264,6 +264,14 @@ describe("the agent's verbs", () => {
     assert.doesNotMatch(await agent.text("snapshot"), /"Second" value/);
   });
 
+  test("a code's field may go once the code is complete", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(
+      site.page(`<input aria-label="Code" oninput="this.value.length === 6 && this.remove()">`),
+    );
+    assert.match(await agent.fill('"Code"', "123456"), /^Filled \[\d+\] "Code"$/);
+  });
+
   test("a click in a list of several choices makes one or takes it back, and keeps the others", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(

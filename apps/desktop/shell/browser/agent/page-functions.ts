@@ -201,8 +201,12 @@ export function setValue(this: PageNode, value: string) {
   for (const type of ["input", "change"]) this.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
-/** Null for the field of a code editor, which draws its text over it and leaves only a part in it. */
+/**
+ * Null for a field that is gone, as many are once their code is complete, and for that of a code editor,
+ * which draws its text over it and leaves only a part in it.
+ */
 export function heldText(this: PageNode): string | null {
+  if (!this.isConnected) return null;
   const { x, y, width, height } = this.getBoundingClientRect();
   const hit = this.getRootNode().elementFromPoint(x + width / 2, y + height / 2);
   if (this.localName === "textarea" && hit && hit !== this) return null;
