@@ -79,12 +79,11 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
       `Filled ${named}${typed === text ? "" : ` only with "${typed}", as the focus then left it`}`;
     return tab.withReaction(node, async (acting) => {
       const element = await tab.objectOf(node);
-      async function makeReady() {
-        const ready = await element.inPage(inThePage.readyToFill, text);
-        if ("takes" in ready) return ready.takes;
+      const ready = await element.inPage(inThePage.readyToFill, text);
+      if (!("takes" in ready)) {
         throw new Error(`Did not fill ${named}: ${ready.refusal}. Nothing was typed.`);
       }
-      const takes = await makeReady();
+      const { takes } = ready;
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
       let typed = text;
@@ -93,8 +92,7 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
       if (takes === "area") await selectAllByKeys(tab);
       if (takes === "line" && TYPED_BY_KEYS.test(text)) {
         await pauseInFrame(tab, node.sessionId, AFTER_FOCUS);
-        // Selects the text anew.
-        await makeReady();
+        await selectAllByKeys(tab);
         typed = await typeByKeys(tab, node, element, text, (soFar) => {
           call.ended.throwIfAborted();
           acting(filled(soFar));
@@ -214,8 +212,8 @@ async function typeByKeys(
 }
 
 /**
- * Many code editors draw their text themselves, and take what is typed from a hidden field. Only by
- * these keys do they select the whole text.
+ * Many code editors and date fields draw their text themselves. Only by these keys do they select the
+ * whole of it.
  */
 async function selectAllByKeys(tab: DrivenTab) {
   const { value: isMac } = await tab.evaluate('navigator.platform.startsWith("Mac")');
