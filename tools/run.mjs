@@ -104,8 +104,9 @@ function isInstalled() {
     (file) => JSON.parse(readFileSync(file, "utf8")).packages,
   );
   return Object.entries(wanted).every(
-    // An optional package may be for another system. The first entry is this repository.
-    ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
+    // The first entry is this repository. An optional package may be for another system.
+    ([path, { version, optional }]) =>
+      !path || (installed[path] ? installed[path].version === version : optional),
   );
 }
 

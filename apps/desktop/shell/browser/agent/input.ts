@@ -79,11 +79,12 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
       `Filled ${named}${typed === text ? "" : ` only with "${typed}", as the focus then left it`}`;
     return tab.withReaction(node, async (acting) => {
       const element = await tab.objectOf(node);
-      const ready = await element.inPage(inThePage.readyToFill, text);
-      if (!("takes" in ready)) {
+      async function makeReady() {
+        const ready = await element.inPage(inThePage.readyToFill, text);
+        if ("takes" in ready) return ready.takes;
         throw new Error(`Did not fill ${named}: ${ready.refusal}. Nothing was typed.`);
       }
-      const { takes } = ready;
+      const takes = await makeReady();
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
       let typed = text;
@@ -92,6 +93,8 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
       if (takes === "area") await selectAllByKeys(tab);
       if (takes === "line" && TYPED_BY_KEYS.test(text)) {
         await pauseInFrame(tab, node.sessionId, AFTER_FOCUS);
+        // The page may have moved the focus meanwhile.
+        await makeReady();
         await selectAllByKeys(tab);
         typed = await typeByKeys(tab, node, element, text, (soFar) => {
           call.ended.throwIfAborted();
