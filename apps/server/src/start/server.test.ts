@@ -124,11 +124,13 @@ test("Stop also ends a message whose attachment is still coming in", async (t) =
   const chat = `/workspace/${config.workspaces[0]?.id}/opencode/session/ses_1`;
   const message = requestTo(`${address}${chat}/prompt_async`, {
     method: "POST",
-    headers: { authorization: `Bearer ${config.token}` },
+    headers: { authorization: `Bearer ${config.token}`, expect: "100-continue" },
   });
   const answered = once(message, "response") as Promise<[IncomingMessage]>;
+  const begun = once(message, "continue"); // the server has its beginning
   message.write('{"parts":[');
-  await ask("GET /app/locale"); // by then the server has its beginning
+  await begun;
+  await ask("GET /app/locale"); // by then it has found the message's project, too
   await ask(`POST ${chat}/abort`);
   message.end("]}");
   const [answer] = await answered;
