@@ -2,7 +2,7 @@
 // skills and instructions. No approval by the member can lift its refusals.
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { createInsideCheck, isInside } from "../../core/added-folders/inside.ts";
-import { lookNow, lookOnce, realPathNow } from "../../core/added-folders/real-place.ts";
+import { realPathNow } from "../../core/added-folders/real-place.ts";
 import { createSecretCheck } from "../../core/added-folders/secret-files.ts";
 import { longAnswersOf, MISSING_FOLDER_SETTINGS, readPlenvoFolders } from "./engine-settings.ts";
 import {
@@ -25,6 +25,11 @@ export function createPlenvoFoldersGuard(
 ): Guard | null {
   const folders = readPlenvoFolders(env);
   if (!folders) return null;
+  const real = (list: readonly string[]) => list.map((path) => realPathNow(directory, path));
+  // Resolved once: the app's own folders stay in their places while it runs.
+  const [own, secrets] =
+    folders === "unreadable" ? [[], []] : [real(folders.protected), real(folders.secrets)];
+  const [isOwn, isSecret] = [createInsideCheck(own), createSecretCheck(secrets)];
 
   return async (call) => {
     const { tool } = call;
@@ -34,13 +39,8 @@ export function createPlenvoFoldersGuard(
     if (paths.length === 0 && call.searched.length === 0) return;
     if (folders === "unreadable") throw new Error(MISSING_FOLDER_SETTINGS);
 
-    const look = lookOnce(lookNow);
-    const real = (list: readonly string[]) =>
-      list.map((path) => realPathNow(directory, path, process.platform, look));
-    const [own, secrets] = [real(folders.protected), real(folders.secrets)];
     const { agentWritable, agentReadable } = folders;
     const agentArea = [...folders.agentArea, ...longAnswersOf(folders)];
-    const [isOwn, isSecret] = [createInsideCheck(own), createSecretCheck(secrets)];
     let isOpen: ((path: string) => boolean) | undefined;
     const refuseSearchFrom = (start: string) => {
       const isBelow = createInsideCheck([start]);
