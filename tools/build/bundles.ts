@@ -2,7 +2,7 @@
 import { globSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { BuildSettings } from "@ombrelay/foundation/build/build-settings";
-import { type BuildOptions, build } from "esbuild";
+import { type BuildOptions, build, type Plugin } from "esbuild";
 import { bundleBridgeScripts } from "../../apps/desktop/shell/bridge/bundle-scripts.ts";
 import { INTERVIEWER_TEXT } from "../../apps/desktop/shell/support/interviewer-instructions.ts";
 import {
@@ -70,7 +70,11 @@ export const PROGRAM: BuildOptions = {
 export async function bundleServer(outdir: string, settings: BuildSettings): Promise<void> {
   const bundler = createBundler(settings);
   await Promise.all([
-    bundler.program(outdir, { "ombrelay-server": join(SERVER, "cli.ts") }),
+    bundler.program(
+      outdir,
+      { "ombrelay-server": join(SERVER, "cli.ts") },
+      join(SERVER, "start/standalone.ts"),
+    ),
     bundler.workers(outdir, SERVER_WORKERS),
     bundler.enginePlugins(outdir),
   ]);
@@ -84,7 +88,11 @@ export async function bundleDesktop(
 ): Promise<string[]> {
   const bundler = createBundler(settings);
   await Promise.all([
-    bundler.program(app, { [DESKTOP_ENTRY]: join(DESKTOP, "shell/main.ts") }),
+    bundler.program(
+      app,
+      { [DESKTOP_ENTRY]: join(DESKTOP, "shell/main.ts") },
+      join(DESKTOP, "shell/start/start.ts"),
+    ),
     bundler.workers(app, DESKTOP_WORKERS),
     bundler.enginePlugins(resources),
     bundleBridgeScripts(app, bundler.define),
@@ -101,6 +109,27 @@ export async function bundleDesktop(
  * every file import, so that each start would load it.
  */
 const asJsonLiteral = (value: object) => JSON.stringify(JSON.stringify(value));
+
+/**
+ * Each of our files that is loaded later then imports the program's start, which has run by that time.
+ * So the bundler knows that whatever they share is there already, and puts all that a start loads into
+ * one file, in place of some eighty.
+ */
+const loadedAfter = (start: string): Plugin => ({
+  name: "loaded-after",
+  setup({ onResolve, onLoad, resolve }) {
+    onResolve({ filter: /./ }, async ({ path, kind, ...from }) => {
+      if (kind !== "dynamic-import") return;
+      const found = await resolve(path, { ...from, kind: "import-statement" });
+      const isOwn = !found.external && !packageOfFile(found.path);
+      return isOwn && found.path !== start ? { path: found.path, namespace: "later" } : found;
+    });
+    onLoad({ filter: /./, namespace: "later" }, ({ path }) => {
+      const [first, own] = [start, path].map((file) => JSON.stringify(file));
+      return { contents: `import ${first}; export * from ${own};`, resolveDir: ROOT };
+    });
+  },
+});
 
 function createBundler(settings: BuildSettings) {
   const define = {
@@ -135,8 +164,14 @@ function createBundler(settings: BuildSettings) {
     define,
     packages,
     workers,
-    program: (outdir: string, entryPoints: Record<string, string>) =>
-      bundle({ ...PROGRAM, outdir, entryPoints, external: ["electron", ...NATIVE_PACKAGES] }),
+    program: (outdir: string, entryPoints: Record<string, string>, start: string) =>
+      bundle({
+        ...PROGRAM,
+        outdir,
+        entryPoints,
+        external: ["electron", ...NATIVE_PACKAGES],
+        plugins: [loadedAfter(start)],
+      }),
     async enginePlugins(beside: string) {
       const outdir = join(beside, "opencode-plugins");
       const entryPoints = globSync(join(SERVER, "opencode-plugins/ombrelay-*.ts")).filter(
