@@ -9,11 +9,10 @@ import { createProviderRoutes } from "./providers.ts";
 async function providers(t: TestContext) {
   const { config } = await runServer(t);
   const reloaded: string[] = [];
-  const engine = { isAway: false, isAtWork: false };
+  const engine = { isAtWork: false };
   const handlers = createProviderRoutes({
     config,
     async reloadEngine({ name }) {
-      if (engine.isAway) throw new Error("The engine is away.");
       if (!engine.isAtWork) reloaded.push(name);
       return !engine.isAtWork;
     },
@@ -61,16 +60,6 @@ test("an unchanged list cuts off no chat when the file only catches up with a re
   await writeAfter("Bearer first");
   assert.equal(await writeAfter("Bearer second"), "skipped");
   assert.equal(await writeAfter("Bearer third", { plugin: ["a-plugin"] }), "reloaded");
-});
-
-test("a list that the engine couldn't be told of reaches it with the next write, though nothing is new", async (t) => {
-  const { engine, reloaded, write } = await providers(t);
-  engine.isAway = true;
-  await assert.rejects(write({ brivane: { models: {} } }));
-  engine.isAway = false;
-  const again = await write({ brivane: { models: {} } });
-  assert.partialDeepStrictEqual(again, { changed: false, reload: "reloaded" });
-  assert.deepEqual(reloaded, ["site"]);
 });
 
 test("no provider but the app's own is written, nor where its calls go", async (t) => {

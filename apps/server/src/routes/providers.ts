@@ -26,60 +26,46 @@ type Needs = {
   config: ServerConfig;
   /**
    * Reloads the engine's configuration for every folder it has open. Resolves to whether that was
-   * done at once.
+   * done at once. Otherwise, as after a failure, each project is reloaded before its next work.
    */
   reloadEngine(workspace: WorkspaceInfo): Promise<boolean>;
 };
 
-export function createProviderRoutes({ config, reloadEngine }: Needs): RouteHandlers {
-  /** Set when a reload failed: the engine has yet to read what was written. */
-  let isReloadOwed = false;
+export const createProviderRoutes = ({ config, reloadEngine }: Needs): RouteHandlers => ({
+  // Requires the host token, so nothing is masked.
+  "GET /runtime-config/providers": async () =>
+    jsonResponse({ provider: runtimeProviderMap(await readRuntimeOpencodeConfig(config)) }),
 
-  return {
-    // Requires the host token, so nothing is masked.
-    "GET /runtime-config/providers": async () =>
-      jsonResponse({ provider: runtimeProviderMap(await readRuntimeOpencodeConfig(config)) }),
-
-    "PATCH /runtime-config/providers": async ({ request }) => {
-      ensureWritable(config);
-      const { workspaces } = config;
-      const workspace = findManagedEngineWorkspace(workspaces) ?? workspaces[0];
-      if (!workspace) {
-        const message = "At least one workspace is required for engine runtime config";
-        throw new ApiError(400, "workspace_missing", message);
-      }
-      const { provider } = await readJsonObjectBody(request);
-      const patch = parseRuntimeProviderPatch(provider);
-      const record = await writeRuntimeOpencodeConfig(config, (current) => ({
-        ...current,
-        provider: mergeRuntimeProviderUpdate(
-          current.provider,
-          withStoredSecrets(patch, current.provider),
-        ),
-      }));
-      const before = await readFileWithoutMcp(config);
-      const file = await writeOmbrelayRuntimeConfigFile(config);
-      const isFileNew = file.changed && (await readFileWithoutMcp(config)) !== before;
-      const isNew = record.changed || isFileNew || isReloadOwed;
-      let isReloaded = false;
-      if (isNew) {
-        isReloadOwed = false;
-        isReloaded = await reloadEngine(workspace).catch((error) => {
-          // Without an engine there is nobody to catch up: a later one reads the file at its start.
-          isReloadOwed = !(error instanceof ApiError && error.code === "opencode_unconfigured");
-          throw error;
-        });
-      }
-      return jsonResponse({
-        ok: true,
-        changed: record.changed,
-        provider: runtimeProviderMap(record.config),
-        runtimeConfigPath: file.path,
-        reload: isReloaded ? "reloaded" : "skipped",
-      });
-    },
-  };
-}
+  "PATCH /runtime-config/providers": async ({ request }) => {
+    ensureWritable(config);
+    const { workspaces } = config;
+    const workspace = findManagedEngineWorkspace(workspaces) ?? workspaces[0];
+    if (!workspace) {
+      const message = "At least one workspace is required for engine runtime config";
+      throw new ApiError(400, "workspace_missing", message);
+    }
+    const { provider } = await readJsonObjectBody(request);
+    const patch = parseRuntimeProviderPatch(provider);
+    const record = await writeRuntimeOpencodeConfig(config, (current) => ({
+      ...current,
+      provider: mergeRuntimeProviderUpdate(
+        current.provider,
+        withStoredSecrets(patch, current.provider),
+      ),
+    }));
+    const before = await readFileWithoutMcp(config);
+    const file = await writeOmbrelayRuntimeConfigFile(config);
+    const isFileNew = file.changed && (await readFileWithoutMcp(config)) !== before;
+    const isReloaded = (record.changed || isFileNew) && (await reloadEngine(workspace));
+    return jsonResponse({
+      ok: true,
+      changed: record.changed,
+      provider: runtimeProviderMap(record.config),
+      runtimeConfigPath: file.path,
+      reload: isReloaded ? "reloaded" : "skipped",
+    });
+  },
+});
 
 /** Only the app's own provider may be written, and never where its calls go or who pays for them. */
 export function parseRuntimeProviderPatch(patch: unknown): Record<string, unknown> {

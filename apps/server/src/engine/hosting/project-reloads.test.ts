@@ -75,6 +75,10 @@ test("a change reaches each project once, before its next work and never during 
   change();
   await reloads.reloadEveryFolder(here);
   assert.deepEqual(await workIn(here, other), ["here"]);
+  fails = true;
+  await assert.rejects(reloads.reloadEveryFolder(here));
+  fails = false;
+  assert.deepEqual(await workIn(here, other), ["here", "here", "other"]);
 
   atWork.add("other");
   assert.equal(await reloads.reloadEveryFolder(here), false);
