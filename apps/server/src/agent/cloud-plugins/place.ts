@@ -9,7 +9,7 @@ import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import type { InstallPlan } from "./plan.ts";
 import type { ImportedPluginFile } from "./record.ts";
-import { agentPluginsDir, resolveGlobalPluginInstallPath } from "./record-paths.ts";
+import { resolveGlobalPluginInstallPath } from "./record-paths.ts";
 import { type Placed, removePlaced } from "./remove-placed.ts";
 import { updatedServer } from "./server-updates.ts";
 import { entryOf } from "./stored-values.ts";
@@ -20,14 +20,13 @@ type Update = { plan: InstallPlan; previous: readonly ImportedPluginFile[] };
  * Places the plan over the `previous` install, then runs `finish`. If either fails, what was newly placed
  * is removed again.
  */
-export async function placePlugin<Result>(
+export async function placePlugin(
   config: ServerConfig,
   { plan, previous }: Update,
-  finish: () => Promise<Result>,
-): Promise<Result> {
-  const pluginsDir = agentPluginsDir();
+  finish: () => Promise<void>,
+): Promise<void> {
   const files = plan.files.map(({ entry, content }) => ({
-    path: resolveGlobalPluginInstallPath(entry.path, pluginsDir),
+    path: resolveGlobalPluginInstallPath(entry.path),
     isContext: entry.objectType === "context",
     content,
   }));
@@ -36,7 +35,7 @@ export async function placePlugin<Result>(
     await writeFiles(files, added);
     const instructions = files.filter(({ isContext }) => isContext).map(({ path }) => path);
     await enterInEngineRecord(config, { plan, previous }, instructions, added);
-    return await finish();
+    await finish();
   } catch (error) {
     await removePlaced(config, added).catch((failure) =>
       console.warn("[cloud-plugins] could not take back a failed install", failure),
@@ -46,23 +45,16 @@ export async function placePlugin<Result>(
 }
 
 async function writeFiles(files: { path: string; content: string | Uint8Array }[], added: Placed) {
-  const folders = new Map<string, Promise<unknown>>();
-  // Paths that may be one place on this disk are written in order, so that the later one wins.
-  const places = Map.groupBy(files, ({ path }) => path.normalize().toLowerCase());
-  await mapBounded([...places.values()], async (versions) => {
-    for (const { path, content } of versions) {
-      const folder = dirname(path);
-      if (!folders.has(folder)) folders.set(folder, mkdir(folder, { recursive: true }));
-      await folders.get(folder);
-      // Noted before the write, which may fail after it has made the file.
-      added.paths.push(path);
-      const mode = typeof content === "string" ? undefined : modeOfSkillFile(content);
-      await writeFile(path, content, { flag: "wx", mode }).catch((error) => {
-        if (errorCodeOf(error) !== "EEXIST") throw error;
-        added.paths.splice(added.paths.lastIndexOf(path), 1);
-        return replaceFile(path, content);
-      });
-    }
+  await mapBounded(files, async ({ path, content }) => {
+    await mkdir(dirname(path), { recursive: true });
+    // Noted before the write, which may fail after it has made the file.
+    added.paths.push(path);
+    const mode = typeof content === "string" ? undefined : modeOfSkillFile(content);
+    await writeFile(path, content, { flag: "wx", mode }).catch((error) => {
+      if (errorCodeOf(error) !== "EEXIST") throw error;
+      added.paths.splice(added.paths.indexOf(path), 1);
+      return replaceFile(path, content);
+    });
   });
 }
 

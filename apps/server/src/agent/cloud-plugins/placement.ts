@@ -1,8 +1,12 @@
 // Where each part of a plugin goes: one folder for each kind, and in it one for each plugin.
+import {
+  FILE_PREFIX,
+  hasDotSegment,
+  segmentsOf,
+} from "@ombrelay/foundation/database/install-record-paths";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { MAX_NAME } from "@ombrelay/skills/draft-rules";
 import { isSkillMdName } from "@ombrelay/skills/names";
-import { FILE_PREFIX, hasDotSegment, segmentsOf } from "./record-paths.ts";
 import type { CloudConfigObject, ObjectType } from "./resolved.ts";
 
 export type FileObjectType = Exclude<ObjectType, "mcp">;

@@ -2,6 +2,7 @@
 // the first write.
 import { inPool } from "@ombrelay/foundation/async/map-bounded";
 import { ownTurn } from "@ombrelay/foundation/async/own-turn";
+import { OPENCODE_MCP_IMPORT_PATH_PREFIX } from "@ombrelay/foundation/database/install-record-paths";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import type { McpConfig } from "@ombrelay/types/mcp-config";
@@ -12,7 +13,6 @@ import { readingFrontmatterOf, textFileOf } from "./content.ts";
 import { definedServers, noServerFound, pluginMcpName, readPluginServers } from "./mcp-servers.ts";
 import { placeCloudSkillObject, pluginNamespace, skillNamesOf } from "./placement.ts";
 import type { ImportedPluginFile, SkippedObject } from "./record.ts";
-import { OPENCODE_MCP_IMPORT_PATH_PREFIX } from "./record-paths.ts";
 import type {
   CloudConfigObject,
   CloudPluginResolved,

@@ -2,17 +2,13 @@
 import { resolve } from "node:path";
 import {
   FILE_PREFIX,
-  hasDotSegment,
   OPENCODE_MCP_IMPORT_PATH_PREFIX,
   pluginFileSegments,
-  segmentsOf,
 } from "@ombrelay/foundation/database/install-record-paths";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { ApiError } from "../../core/http/errors.ts";
 import { isMcpName } from "../connectors/entry-rules.ts";
-
-export { FILE_PREFIX, hasDotSegment, OPENCODE_MCP_IMPORT_PATH_PREFIX, segmentsOf };
 
 export const agentPluginsDir = (): string => serverRoots().agent.plugins;
 
@@ -24,11 +20,8 @@ function fileAt(recordPath: string, pluginsDir: string): string | null {
   return isOrLiesIn(pluginsDir, file) ? file : null;
 }
 
-export function resolveGlobalPluginInstallPath(
-  recordPath: string,
-  pluginsDir: string = agentPluginsDir(),
-): string {
-  const file = fileAt(recordPath, pluginsDir);
+export function resolveGlobalPluginInstallPath(recordPath: string): string {
+  const file = fileAt(recordPath, agentPluginsDir());
   if (file) return file;
   throw new ApiError(400, "invalid_cloud_plugin_path", `Invalid cloud plugin path: ${recordPath}`);
 }

@@ -2,6 +2,7 @@
 import { stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
+import { FILE_PREFIX } from "@ombrelay/foundation/database/install-record-paths";
 import { removeEmptyFolders, removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { runtimeMcpMap, writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
@@ -9,7 +10,6 @@ import { type ImportedPluginFile, readInstalledCloudPlugins } from "./record.ts"
 import {
   agentPluginsDir,
   cloudPluginMcpNameFromPath,
-  FILE_PREFIX,
   resolveGlobalPluginInstallPath,
 } from "./record-paths.ts";
 
@@ -35,42 +35,39 @@ export async function removePluginFiles(
   { files, kept = [] }: { files: Files; kept?: Files },
 ): Promise<void> {
   if (files.length === 0) return;
-  const pluginsDir = agentPluginsDir();
-  const absolute = (path: string) => resolveGlobalPluginInstallPath(path, pluginsDir);
   // Entries from before their names carried a namespace can belong to two plugins.
   const others = Object.values((await readInstalledCloudPlugins(config)).plugins)
     .filter((plugin) => plugin.pluginId !== pluginId)
     .flatMap((plugin) => serversOf(plugin.files));
   await removePlaced(config, {
-    paths: await pathsToRemove(onDisk(files), onDisk(kept), absolute),
+    paths: await pathsToRemove(onDisk(files), onDisk(kept)),
     servers: serversOf(files).filter((name) => !others.includes(name)),
     instructions: onDisk(files)
       .filter(({ objectType }) => objectType === "context")
-      .map(({ path }) => absolute(path)),
+      .map(({ path }) => resolveGlobalPluginInstallPath(path)),
   });
 }
 
 /** A skill goes as a whole folder, with whatever its scripts have left there. */
-async function pathsToRemove(files: Files, kept: Files, absolute: (path: string) => string) {
+async function pathsToRemove(files: Files, kept: Files): Promise<string[]> {
   // Where letter case is ignored, "Report" and "report" are one folder.
-  const identityOf = (path: string) =>
-    stat(absolute(path), { bigint: true }).then(
+  const placeOf = (path: string) =>
+    stat(resolveGlobalPluginInstallPath(path), { bigint: true }).then(
       ({ dev, ino }) => `${dev}:${ino}`,
       () => `missing:${path}`,
     );
   const keptPaths = new Set(kept.flatMap(({ path }) => [path, skillFolderOf(path) ?? path]));
-  const keptPlaces = new Set(await mapBounded([...keptPaths], identityOf));
-  const notKept = async (paths: string[]) => {
-    const places = await mapBounded(paths, identityOf);
-    return paths.filter((_, at) => !keptPlaces.has(places[at]!));
-  };
+  const keptPlaces = new Set(await mapBounded([...keptPaths], placeOf));
+  const isKept = async (path: string) => keptPlaces.has(await placeOf(path));
 
-  const recorded = files.map(({ path }) => path);
-  const skillMds = recorded.filter((path) => path === `${skillFolderOf(path)}/SKILL.md`);
-  const folders = await notKept(skillMds.map((path) => skillFolderOf(path)!));
-  // Removing a file and its folder at once fails on Windows.
-  const alone = await notKept(recorded.filter((path) => !folders.includes(skillFolderOf(path)!)));
-  return [...new Set([...folders, ...alone])].map(absolute);
+  const recorded = new Set(files.map(({ path }) => path));
+  const removed = await mapBounded([...recorded], async (path) => {
+    const folder = skillFolderOf(path);
+    // In place of its files: removing a file and its folder at once fails on Windows.
+    if (folder && recorded.has(`${folder}/SKILL.md`) && !(await isKept(folder))) return folder;
+    return (await isKept(path)) ? [] : path;
+  });
+  return [...new Set(removed.flat())].map(resolveGlobalPluginInstallPath);
 }
 
 /** What is already gone is no error. The servers go first, since they are what runs. */
