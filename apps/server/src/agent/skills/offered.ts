@@ -182,47 +182,40 @@ const namelessRows = (nameless: Omit<Skill, "name">[]): Rows =>
   });
 
 /**
- * The member's own skills. `named` are those whose names can clash, and is empty unless `canClash`.
- * `closed` are those that can't be read until the member mends it. A linked skill has its path through Your content.
+ * The member's own skills. `named` are those whose names can clash, `outer` those that aren't another
+ * one's template or example, and `closed` can't be read until the member mends it. A linked skill has its
+ * path through Your content.
  */
 async function readContentSkills(roots: Roots, canClash: boolean) {
   const { folders, refused } = await contentSkillFolders(roots);
-  const skills = await mapBounded(folders, async ({ name, source }) => {
+  const found = await mapBounded(folders, async ({ name, source }) => {
     const folder = join(roots.content.skills, name);
+    // The engine gets the shipped version of an unedited skill that the app once installed.
+    const isReplaced = canClash && (await isUneditedBundledSkill(folder));
     const files = await findSkillFiles(source);
-    return { folder, paths: files.map((file) => join(folder, relative(source, file))) };
+    return files.map((file) => ({ path: join(folder, relative(source, file)), isReplaced }));
   });
-  const all = skills.flatMap(({ paths }) => paths);
-  const outer = outermost(all);
-  const read = await mapBounded(canClash ? all : outer, async (path) => ({
-    path,
-    ...(await readSkillHead(path)),
+  const all = found.flat();
+  const skills = await mapBounded(canClash ? all : outermost(all), async (skill) => ({
+    ...skill,
+    ...(await readSkillHead(skill.path)),
   }));
-  const heads = new Map(read.map((head) => [head.path, head]));
-  const headsOf = (paths: string[]) => paths.map((path) => heads.get(path)!);
-
-  // An unedited skill that the app once installed is replaced by the shipped version for the
-  // engine.
-  const named = await mapBounded(canClash ? skills : [], async ({ folder, paths }) => {
-    if (await isUneditedBundledSkill(folder)) return [];
-    return headsOf(paths).flatMap(({ name, ...head }) => (name === null ? [] : { name, ...head }));
-  });
-  const outerHeads = headsOf(outer);
+  const outer = outermost(skills);
   return {
-    named: named.flat(),
-    outer: outerHeads,
-    nameless: outerHeads.filter(hasNoSkillName),
-    closed: outerHeads.flatMap(({ path, refusal }) => (refusal ? [{ path, refusal }] : [])),
+    named: skills.flatMap(({ name, isReplaced, ...skill }) =>
+      name === null || isReplaced ? [] : { name, ...skill },
+    ),
+    outer,
+    nameless: outer.filter(hasNoSkillName),
+    closed: outer.flatMap(({ path, refusal }) => (refusal ? [{ path, refusal }] : [])),
     refused,
   };
 }
 
-/**
- * Drops SKILL.md files inside another skill's folder: they are that skill's templates or examples.
- */
-function outermost(skillMds: readonly string[]): string[] {
-  const folders = new Set(skillMds.map((path) => dirname(path)));
-  return skillMds.filter((path) => {
+/** Drops the skills inside another skill's folder. */
+function outermost<Found extends { path: string }>(skills: readonly Found[]): Found[] {
+  const folders = new Set(skills.map(({ path }) => dirname(path)));
+  return skills.filter(({ path }) => {
     let above = dirname(dirname(path));
     while (!folders.has(above) && dirname(above) !== above) above = dirname(above);
     return !folders.has(above);
