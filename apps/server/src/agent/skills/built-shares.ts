@@ -4,8 +4,8 @@
 import type { Roots } from "@ombrelay/foundation/layout/folder-layout";
 import type { SkillIndexEntry } from "../../core/config/rail-hooks.ts";
 import {
-  foldSkillName,
   type InstalledSkill,
+  namesGivenWayTo,
   railSkillNames,
   type Shares,
   sharesGivingWay,
@@ -53,12 +53,6 @@ export const sharesBuiltWithout = (roots: Roots): InstalledSkill[] | undefined =
   return built?.installed.filter(({ capability }) => !built.copied.has(capability));
 };
 
-/** By capability: the name of the member's own skill that overrides each share. */
-function namesGivenWayTo({ own, rail, installed }: BuiltShares): Map<string, string> {
-  const named = [...rail, ...installed].filter(({ name }) => own.has(foldSkillName(name)));
-  return new Map(named.map(({ capability, name }) => [capability, name]));
-}
-
 /**
  * The catalogue without the shares that are overridden or that the agent has as copies. Also
  * records the catalogue's current shares.
@@ -71,7 +65,7 @@ export function skillsTheAgentIsOffered(
   if (!before) return skills;
   const built = { ...before, rail: railSkillNames(skills).shares };
   sharesBuilt.set(roots.engine.configRoot, built);
-  const givingWay = namesGivenWayTo(built);
+  const givingWay = namesGivenWayTo(built, built.own);
   return skills.filter(
     ({ capability }) => !givingWay.has(capability) && !built.copied.has(capability),
   );
@@ -89,7 +83,7 @@ export function railChangesWhatIsCopied(roots: Roots, skills: readonly SkillInde
 /** The name of the member's own skill that overrides the share; null when there is none. */
 export function shareGivingWay(roots: Roots, capability: string): string | null {
   const built = builtOf(roots);
-  return (built && namesGivenWayTo(built).get(capability)) ?? null;
+  return (built && namesGivenWayTo(built, built.own).get(capability)) ?? null;
 }
 
 /** The installed share of a capability, and whether the engine's folder holds its copy. */

@@ -65,15 +65,19 @@ function pluginLabel({ pluginName, marketplaceName }: SkillIndexEntry, name: str
 }
 
 /**
- * The shares that a skill of the member's own overrides. A share's rail entry and its installed
- * copy are matched by capability and go together. `ownNames` are the folded names of the skills
- * that the engine is given.
+ * The name of the member's own skill that overrides each share, by the share's capability. `ownNames`
+ * are the folded names of the skills that the engine is given.
  */
-export function sharesGivingWay({ rail, installed }: Shares, ownNames: ReadonlySet<string>) {
+export function namesGivenWayTo({ rail, installed }: Shares, ownNames: ReadonlySet<string>) {
   const named = [...rail, ...installed].filter(({ name }) => ownNames.has(foldSkillName(name)));
-  const capabilities = new Set(named.map(({ capability }) => capability));
-  const givesWay = ({ capability }: { capability: string }) => capabilities.has(capability);
-  return { rail: rail.filter(givesWay), installed: installed.filter(givesWay) };
+  return new Map(named.map(({ capability, name }) => [capability, name]));
+}
+
+/** The overridden shares: a rail entry and its installed copy go together. */
+export function sharesGivingWay(shares: Shares, ownNames: ReadonlySet<string>) {
+  const names = namesGivenWayTo(shares, ownNames);
+  const givesWay = ({ capability }: { capability: string }) => names.has(capability);
+  return { rail: shares.rail.filter(givesWay), installed: shares.installed.filter(givesWay) };
 }
 
 /** The installed shares that reach the agent through the rail, so that their copies aren't needed. */
