@@ -89,18 +89,17 @@ export async function upsertCommand(
 ): Promise<string> {
   const { name, content } = buildCommandContent(command);
   return fileAccess.run(async () => {
-    const { listed, own, isAnothers } = await placesOf(name);
-    if (!listed && isAnothers) {
+    const path = await placeOf(name);
+    if (!path) {
       const message = `Another command uses the file ${name}.md. Delete that command first.`;
       throw new ApiError(409, "command_file_taken", message);
     }
-    if (!listed && !wasShown)
-      await parseCommandFile(own).catch((error) => refuseToReplace(own, error));
+    if (!wasShown) {
+      const found = await parseCommandFile(path).catch((error) => refuseToReplace(path, error));
+      const newer = newerTextRefusal(path, found?.text ?? null, content);
+      if (newer) throw new ApiError(409, "command_changed", newer);
+    }
     await mkdir(projectCommandsDir(), { recursive: true });
-    const path = listed ?? own;
-    const found = wasShown ? null : await readFile(path).then(ownText, () => null);
-    const newer = newerTextRefusal(path, found, content);
-    if (newer) throw new ApiError(409, "command_changed", newer);
     await replaceFile(path, content);
     noteShownText(path, content);
     return path;
@@ -108,7 +107,7 @@ export async function upsertCommand(
 }
 
 /** The member wrote the file by hand, and doesn't see it among the commands. */
-function refuseToReplace(path: string, cause: unknown): void {
+function refuseToReplace(path: string, cause: unknown): undefined {
   if (errorCodeOf(cause) === "ENOENT") return;
   const message = `${path} is there already, but can't be read. Correct or delete it first. ${explainFailure(cause)}`;
   throw new ApiError(409, "command_file_taken", message, undefined, { cause });
@@ -121,8 +120,7 @@ function refuseToReplace(path: string, cause: unknown): void {
 export async function deleteCommand(given: string): Promise<void> {
   const name = validName(given);
   await fileAccess.run(async () => {
-    const { listed, own, isAnothers } = await placesOf(name);
-    const path = listed ?? (isAnothers ? undefined : own);
+    const path = await placeOf(name);
     if (path) await rm(path, { force: true });
   });
 }
@@ -159,12 +157,13 @@ function listedFile(files: readonly CommandFile[], name: string): string | undef
   return paths.find((path) => path === ownFile(name)) ?? paths[0];
 }
 
-async function placesOf(name: string) {
-  const own = ownFile(name);
+/** The command's file, or where a new one goes; undefined while another command has that place. */
+async function placeOf(name: string): Promise<string | undefined> {
   const listed = listedFile(await readCommandFiles(), name);
+  if (listed) return listed;
   // Read by its path, since a disk that ignores letter case finds a file of another spelling.
-  const there = await readCommandFile(own);
-  return { listed, own, isAnothers: there !== undefined && there.name !== name };
+  const there = await readCommandFile(ownFile(name));
+  return there && there.name !== name ? undefined : ownFile(name);
 }
 
 type CommandFile = FrontMatter & { path: string; text: string; name: string };
