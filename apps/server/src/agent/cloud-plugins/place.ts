@@ -45,16 +45,20 @@ export async function placePlugin(
 }
 
 async function writeFiles(files: { path: string; content: string | Uint8Array }[], added: Placed) {
-  await mapBounded(files, async ({ path, content }) => {
-    await mkdir(dirname(path), { recursive: true });
-    // Noted before the write, which may fail after it has made the file.
-    added.paths.push(path);
-    const mode = typeof content === "string" ? undefined : modeOfSkillFile(content);
-    await writeFile(path, content, { flag: "wx", mode }).catch((error) => {
-      if (errorCodeOf(error) !== "EEXIST") throw error;
-      added.paths.splice(added.paths.indexOf(path), 1);
-      return replaceFile(path, content);
-    });
+  // Paths that may be one place on this disk are written in order, so that the later one wins.
+  const places = Map.groupBy(files, ({ path }) => path.normalize().toLowerCase());
+  await mapBounded([...places.values()], async (versions) => {
+    for (const { path, content } of versions) {
+      await mkdir(dirname(path), { recursive: true });
+      // Noted before the write, which may fail after it has made the file.
+      added.paths.push(path);
+      const mode = typeof content === "string" ? undefined : modeOfSkillFile(content);
+      await writeFile(path, content, { flag: "wx", mode }).catch((error) => {
+        if (errorCodeOf(error) !== "EEXIST") throw error;
+        added.paths.splice(added.paths.lastIndexOf(path), 1);
+        return replaceFile(path, content);
+      });
+    }
   });
 }
 
