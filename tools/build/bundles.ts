@@ -111,8 +111,8 @@ export async function bundleDesktop(
 const asJsonLiteral = (value: object) => JSON.stringify(JSON.stringify(value));
 
 /**
- * Each of our files that is loaded later then imports the program's start, which has run by that time.
- * So the bundler knows that whatever they share is there already, and puts all that a start loads into
+ * Makes each of our files that a program loads later import the program's start, which has run by then.
+ * So the bundler knows that whatever the two share is there already, and puts all that a start loads into
  * one file, in place of some eighty.
  */
 const loadedAfter = (start: string): Plugin => ({

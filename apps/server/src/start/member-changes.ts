@@ -9,6 +9,8 @@ import { stopRunningSessions } from "../core/engine-client/chats-of-projects.ts"
 import { endSignInsOfOthers } from "../engine/hosting/mcp-sign-out.ts";
 import type { PermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import type { WaitingMessages } from "../engine/proxy/waiting-messages.ts";
+import { memberApprovals } from "../features/artifacts/approvals.ts";
+import { forgetRailToken } from "../features/rail/desired/stored.ts";
 import type { ScheduledTasks } from "../features/scheduled-tasks/service.ts";
 import type { UsageInsights } from "../features/usage/counter.ts";
 
@@ -62,7 +64,6 @@ export async function createMemberChanges({
   /** What was allowed as one member, or for one organisation, isn't the next one's answer. */
   async function endWhatWasAllowed(hasSignInLapsed = false) {
     permissions.forget(() => true);
-    const { memberApprovals } = await import("../features/artifacts/approvals.ts");
     memberApprovals.clearApprovals();
     await scheduledTasks.memberChanged(hasSignInLapsed);
   }
@@ -81,10 +82,9 @@ export async function createMemberChanges({
         console.warn("[connectors] could not end a former member's sign-ins:", messageOf(error)),
       ),
 
-    async memberLeft(leaving) {
+    memberLeft(leaving) {
       usage?.accountLeft();
-      const { forgetRailToken } = await import("../features/rail/desired/stored.ts");
-      await allOf(forgetRailToken(config), endWhatIsAtWork(leaving?.hasLapsed));
+      return allOf(forgetRailToken(config), endWhatIsAtWork(leaving?.hasLapsed));
     },
 
     async organisationChanged() {

@@ -64,7 +64,7 @@ const lookUpAsWritten = (path: string) =>
     });
   });
 
-export function lookNow(path: string): Found {
+function lookNow(path: string): Found {
   try {
     // Checked first, since an exception for a missing file is far slower.
     if (!lstatSync(path, { throwIfNoEntry: false })) return {};

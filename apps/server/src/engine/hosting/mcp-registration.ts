@@ -6,6 +6,7 @@ import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { steadyNow } from "@ombrelay/foundation/values/steady-clock";
 import { localMcpEnvironment } from "../../agent/environment/engine-environment.ts";
 import type {
   EngineMcpRegistration,
@@ -268,13 +269,13 @@ const RAIL_LOOK_MS = 100;
 
 async function readStates(config: ServerConfig, workspace: WorkspaceInfo) {
   const { mcp } = createWorkspaceOpencodeClient(config, workspace);
-  let waitedMs = config.mcpTries.sinceTry(OMBRELAY_CLOUD_MCP_NAME);
-  for (; ; waitedMs += RAIL_LOOK_MS) {
+  const until = steadyNow() - config.mcpTries.sinceTry(OMBRELAY_CLOUD_MCP_NAME) + RAIL_RENEWAL_MS;
+  for (;;) {
     const listed = await firstOf(mcp.status(), { ms: LONGEST_LIST_WAIT_MS });
     const states = fieldsOf(listed?.data);
     const rail = String(fieldsOf(states[OMBRELAY_CLOUD_MCP_NAME])["status"]);
     const isToCome = ["connecting", "failed", "needs_auth"].includes(rail);
-    if (!isToCome || waitedMs >= RAIL_RENEWAL_MS) return states;
+    if (!isToCome || steadyNow() >= until) return states;
     await wait(RAIL_LOOK_MS);
   }
 }
