@@ -4,9 +4,7 @@ import { engineToolKey } from "@ombrelay/types/mcp-tool-names";
 import { createMcpToolSettings } from "../agent/connectors/tool-settings.ts";
 import { plainWrite } from "../core/changes/write-steps.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
-import { isProject } from "../core/config/workspace-info.ts";
 import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
-import { resolveOpencodeDirectory } from "../core/engine-client/engine-folder.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { isMcpToolSetting } from "../core/state/app-rows.ts";
 import { engineMcpServers } from "../engine/hosting/mcp-registration.ts";
@@ -23,15 +21,6 @@ export function createMcpToolSettingsRoutes({ config, permissions }: Needs): Rou
     config,
     readEngineServers: () => engineMcpServers(config),
   });
-
-  /** The engine still asks about the tool in the projects that it has open. */
-  function answerInOpenProjects() {
-    for (const workspace of config.workspaces) {
-      const folder = resolveOpencodeDirectory(workspace);
-      if (!isProject(workspace) || !config.engineInstances.has(workspace) || !folder) continue;
-      permissions.goBySettings(createWorkspaceOpencodeClient(config, workspace), folder);
-    }
-  }
 
   return {
     "GET /app/mcp-tool-settings/resolve": async ({ url }) =>
@@ -51,10 +40,14 @@ export function createMcpToolSettingsRoutes({ config, permissions }: Needs): Rou
         // The choice made here takes the place of an "Always allow" in a chat.
         const key = engineToolKey(server, tool);
         permissions.forget((permission) => permission === key);
-        // A reload would end what connectors have open.
+        // For a mere allowance a reload would end what connectors have open, so the engine goes on
+        // asking about the tool and gets its answers here.
         const isMereAllow = before === "ask_first" && setting === "always_allow";
-        if (changed && isMereAllow) answerInOpenProjects();
-        else if (changed) reloadEvents.markChanged();
+        if (changed && !isMereAllow) reloadEvents.markChanged();
+        const project = config.workspaces.find(config.engineInstances.isOurs);
+        if (isMereAllow && project) {
+          permissions.goBySettings(createWorkspaceOpencodeClient(config, project));
+        }
         return { changed };
       },
     ),

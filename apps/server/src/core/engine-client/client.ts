@@ -133,6 +133,7 @@ export function createWorkspaceOpencodeClient(
 
   return {
     baseUrl,
+    isOwnEngine,
     call,
     global: { health: (signal?: AbortSignal) => call("GET", "/global/health", { signal }) },
     config: { get: (signal?: AbortSignal) => call("GET", "/config", { signal }) },

@@ -14,8 +14,10 @@ function playEngine(t: TestContext, baseUrl = "http://127.0.0.1:1") {
   const replied: string[] = [];
   const waiting: object[] = [];
   const emitted = Promise.withResolvers<object>();
+  let streams = 0;
   const client = {
     baseUrl,
+    isOwnEngine: true,
     session: {
       get: async ({ sessionID }: { sessionID: string }) => ({
         data: { directory: sessionID === "c" ? "/elsewhere" : "/project" },
@@ -30,7 +32,9 @@ function playEngine(t: TestContext, baseUrl = "http://127.0.0.1:1") {
       },
     },
     event: {
-      async *subscribe(signal: AbortSignal) {
+      async *subscribeEverywhere(signal: AbortSignal) {
+        // The engine may end the first, as when it reads its settings again.
+        if (streams++ === 0) return;
         yield await emitted.promise;
         await new Promise((_, fail) => signal.addEventListener("abort", fail));
       },
@@ -110,13 +114,15 @@ test("a yes to what the organisation has switched off since is a refusal", async
 });
 
 test("a request is answered also when no window listens", async (t) => {
-  const { answer, reply, replied, emit } = playEngine(t);
-  await answer("1", "web");
-  await reply("1", "always");
-  const properties = { id: "2", sessionID: "b", permission: "web", patterns: ["*"], always: [] };
-  emit({ type: "permission.asked", properties });
-  while (replied.length === 0) await new Promise(setImmediate);
-  assert.deepEqual(replied, ["2 once /project"]);
+  for (const permission of ["web", "docs_set"]) {
+    const { answers, client, answer, reply, replied, emit } = playEngine(t);
+    if (permission === "docs_set") answers.goBySettings(client);
+    else await answer("1", "web").then(() => reply("1", "always"));
+    const properties = { id: "2", sessionID: "b", permission, patterns: ["*"], always: [] };
+    emit({ type: "permission.asked", properties });
+    while (replied.length === 0) await new Promise(setImmediate);
+    assert.deepEqual(replied, ["2 once /project"]);
+  }
 });
 
 test("always ends for the permissions that are forgotten, and never begins for an ambiguous one", async (t) => {
@@ -138,18 +144,20 @@ test("always ends for the permissions that are forgotten, and never begins for a
   assert.deepEqual(covered, [false, true, false]);
 });
 
-test("the settings answer only where the engine hasn't read them, and never against a run's rules", async (t) => {
-  const { answers, client, answer, reply, replied } = playEngine(t);
-  await answer("1", "web");
-  await reply("1", "always");
-  assert.equal(await answer("2", "docs_set"), false);
-  answers.goBySettings(client, "/project");
-  assert.equal(await answer("3", "docs_set"), true);
-  assert.equal(await answer("4", "docs_read"), false);
-  assert.equal(await answer("5", "docs_set", "c"), false);
+test("the settings answer in every folder of the app's own engine, and never against a run's rules", async (t) => {
+  const { answers, client, answer, request, replied } = playEngine(t);
+  answers.goBySettings(client);
+  const elsewhere = { ...client, isOwnEngine: false };
+  const answered = [
+    await answer("1", "docs_set"),
+    await answer("2", "docs_set", "c"),
+    await answer("3", "docs_read"),
+    await answers.answerIfDecided(elsewhere, request("4", "docs_set")),
+  ];
+  assert.deepEqual(answered, [true, true, false, false]);
   answers.beginRun("b", [{ permission: "docs_set", pattern: "*", action: "deny" }]);
-  await answer("6", "docs_set", "b");
-  assert.equal(replied.at(-1), "6 reject /project");
+  await answer("5", "docs_set", "b");
+  assert.equal(replied.at(-1), "5 reject /project");
 });
 
 test("nothing stays allowed in a folder that was left, and what is allowed there later holds", async (t) => {

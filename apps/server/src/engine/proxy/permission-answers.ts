@@ -14,12 +14,6 @@ import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts"
 
 export type PermissionRequest = Extract<ChatEvent, { kind: "permission" }>;
 type Heard = { request: PermissionRequest; isAnswered: Promise<boolean> };
-type Allowed = {
-  rules: PermissionRule[];
-  /** Whether the member's settings count there, too. Another computer's engine has its own. */
-  goesBySettings: boolean;
-  stop: AbortController;
-};
 type Reply = { body: Uint8Array; onTaken?: (() => Promise<void>) | undefined };
 
 const MOST_HEARD = 500;
@@ -48,16 +42,17 @@ export function createPermissionAnswers(
 ) {
   /** By the chat of each active run. */
   const runs = new Map<string, readonly PermissionRule[]>();
-  /** By engine and folder. */
-  const always = new Map<string, Allowed>();
+  /**
+   * By engine and folder. A restarted engine has another address, so what was allowed ends with the
+   * engine.
+   */
+  const always = new Map<string, Map<string, PermissionRule[]>>();
   /** By id, the oldest first. */
   const heard = new Map<string, Heard>();
   const closing = new AbortController();
 
   const folderOf = async (client: EngineClient, sessionID: string) =>
     pathTextOf(fieldsOf((await client.session.get({ sessionID })).data)["directory"]);
-  // A restarted engine has another address, so what was allowed ends with the engine.
-  const keyOf = (client: EngineClient, folder?: string) => `${client.baseUrl} ${folder}`;
 
   async function answer(client: EngineClient, request: PermissionRequest): Promise<boolean> {
     if (runs.size + always.size === 0) return false;
@@ -65,12 +60,12 @@ export function createPermissionAnswers(
     const isRun = (chat: string) => runs.has(chat);
     const run = runs.size > 0 ? await findChatUpwards(client, sessionID, isRun) : undefined;
     const directory = await folderOf(client, sessionID);
-    const inFolder = always.get(keyOf(client, directory));
-    const rules = run ? runs.get(run) : inFolder?.rules;
+    const rules = run ? runs.get(run) : always.get(client.baseUrl)?.get(directory ?? "");
     const actions = patterns.map((pattern) => ruleAction(rules ?? [], permission, pattern));
     const isRefused = actions.includes("deny");
     const isOpen = !isRefused && (actions.length === 0 || actions.includes("ask"));
-    if (isOpen && !(inFolder?.goesBySettings && (await isInSettings(permission)))) return false;
+    // Another computer's engine has settings of its own.
+    if (isOpen && !(client.isOwnEngine && (await isInSettings(permission)))) return false;
     const reply = isRefused ? "reject" : "once";
     const { error } = await client.permission.reply({ id, reply, directory });
     return error === undefined;
@@ -97,30 +92,27 @@ export function createPermissionAnswers(
   }
 
   /** Listens as long as the engine lives, since the agent also works while no window is open. */
-  async function keepAnswering(client: EngineClient, folder: string, allowed: Allowed) {
-    const signal = AbortSignal.any([closing.signal, allowed.stop.signal]);
+  async function keepAnswering(client: EngineClient) {
+    const { signal } = closing;
     try {
-      do {
-        for await (const event of client.event.subscribe(signal, folder)) {
+      for (;;) {
+        for await (const event of client.event.subscribeEverywhere(signal)) {
           void answerEvent(client, event);
         }
-        // The engine has read its settings again, and serves the folder anew.
         await wait(LISTEN_AGAIN_AFTER_MS, undefined, { signal, ref: false });
-      } while (allowed.rules.length > 0);
+      }
     } catch {
-      // The engine has ended, or nothing is to be answered there any more.
+      // The engine has ended.
+      always.delete(client.baseUrl);
     }
-    const key = keyOf(client, folder);
-    if (always.get(key) === allowed) always.delete(key);
   }
 
-  function listenIn(client: EngineClient, folder: string): Allowed {
-    const key = keyOf(client, folder);
-    const known = always.get(key);
+  function listenTo(client: EngineClient): Map<string, PermissionRule[]> {
+    const known = always.get(client.baseUrl);
     if (known) return known;
-    const allowed: Allowed = { rules: [], goesBySettings: false, stop: new AbortController() };
-    always.set(key, allowed);
-    void keepAnswering(client, folder, allowed);
+    const allowed = new Map<string, PermissionRule[]>();
+    always.set(client.baseUrl, allowed);
+    void keepAnswering(client);
     return allowed;
   }
 
@@ -133,8 +125,8 @@ export function createPermissionAnswers(
       (pattern) => ({ permission, pattern, action: "allow" }) as const,
     );
     return async () => {
-      const allowed = listenIn(client, folder);
-      allowed.rules = [...allowed.rules, ...added];
+      const allowed = listenTo(client);
+      allowed.set(folder, [...(allowed.get(folder) ?? []), ...added]);
       // What other calls wait for may be allowed by this too.
       for (const other of await waitingIn(client, folder)) {
         if (other.id !== id) await hear(client, other);
@@ -149,24 +141,24 @@ export function createPermissionAnswers(
     beginRun: (chat: string, rules: readonly PermissionRule[]) => void runs.set(chat, rules),
     endRun: (chat: string) => void runs.delete(chat),
 
-    /** Answers in the folder by the member's settings, until the engine has read them. */
-    goBySettings(client: EngineClient, folder: string): void {
-      listenIn(client, folder).goesBySettings = true;
-    },
+    /** Answers by the member's settings what the engine asks, which may have read older ones. */
+    goBySettings: (client: EngineClient) => void listenTo(client),
 
     /** Ends what was always allowed under these permissions. */
     forget(isMeant: (permission: string) => boolean): void {
       for (const allowed of always.values()) {
-        allowed.rules = allowed.rules.filter(({ permission }) => !isMeant(permission));
+        for (const [folder, rules] of allowed) {
+          allowed.set(
+            folder,
+            rules.filter(({ permission }) => !isMeant(permission)),
+          );
+        }
       }
     },
 
-    /** Ends all that was always allowed in the folder, and lets the engine drop it. */
-    forgetFolder(client: EngineClient, folder: string): void {
-      const key = keyOf(client, folder);
-      always.get(key)?.stop.abort();
-      always.delete(key);
-    },
+    /** Ends all that was always allowed in the folder. */
+    forgetFolder: (client: EngineClient, folder: string) =>
+      void always.get(client.baseUrl)?.delete(folder),
 
     /**
      * The member's reply to a request, as the engine is to get it. Call `onTaken` once the engine has
