@@ -413,11 +413,7 @@ test("a message that meets a crashed engine waits for the next one, unless it is
     ["command", false],
     ["message", true],
   ] as const) {
-    const [crashed, next] = [
-      await startRecordingEngine(t),
-      await startRecordingEngine(t, { [`POST /session/ses_1/${action}`]: { ok: 1 } }),
-    ];
-    crashed.stop();
+    const next = await startRecordingEngine(t, { [`POST /session/ses_1/${action}`]: { ok: 1 } });
     const states = ["running", "running", "restarting", "restarting"] as const;
     const stop = new AbortController();
     let asked = 0;
@@ -429,7 +425,7 @@ test("a message that meets a crashed engine waits for the next one, unless it is
         return state;
       },
     };
-    const { address, workspace } = await startProxy(t, crashed.baseUrl, managed, stop.signal);
+    const { address, workspace } = await startProxy(t, "http://127.0.0.1:1", managed, stop.signal);
     const sent = { method: "POST", body: "{}" };
     const { status } = await fetch(`${address}/session/ses_1/${action}`, sent);
     const got = next.asked.map(({ body }) => body);
