@@ -189,8 +189,8 @@ export function createWorkspaceOpencodeClient(
       removeAuth: ({ name }: { name: string }) => call("DELETE", `/mcp/${pathPiece(name)}/auth`),
     },
     event: {
-      /** The events of the folder, by default the client's. */
-      subscribe: (signal: AbortSignal, folder?: string) => eventsAt("/event", { folder, signal }),
+      /** The events of the client's folder. */
+      subscribe: (signal: AbortSignal) => eventsAt("/event", { signal }),
       /** Those of all folders. For these, the engine builds no folder's instance. */
       async *subscribeEverywhere(signal: AbortSignal): AsyncGenerator<unknown> {
         for await (const event of eventsAt("/global/event", { signal })) {

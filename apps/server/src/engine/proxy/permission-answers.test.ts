@@ -116,8 +116,12 @@ test("a yes to what the organisation has switched off since is a refusal", async
 test("a request is answered also when no window listens", async (t) => {
   for (const permission of ["web", "docs_set"]) {
     const { answers, client, answer, reply, replied, emit } = playEngine(t);
-    if (permission === "docs_set") answers.goBySettings(client);
-    else await answer("1", "web").then(() => reply("1", "always"));
+    if (permission === "docs_set") {
+      answers.goBySettings(client);
+    } else {
+      await answer("1", permission);
+      await reply("1", "always");
+    }
     const properties = { id: "2", sessionID: "b", permission, patterns: ["*"], always: [] };
     emit({ type: "permission.asked", properties });
     while (replied.length === 0) await new Promise(setImmediate);
