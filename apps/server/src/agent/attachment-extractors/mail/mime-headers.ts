@@ -34,7 +34,7 @@ export function parameter(raw: string | undefined, name: string): string | undef
   const extended = new RegExp(`;\\s*${name}\\*=[^';]*'[^';]*'([^;]+)`, "i").exec(raw)?.[1];
   if (extended) return percentDecoded(extended);
   // Not `\s`, which also matches the byte 0xA0 inside a UTF-8 character.
-  const plain = new RegExp(`;\\s*${name}=(?:"([^"]*)"|([^; \\t]+))`, "i").exec(raw);
+  const plain = new RegExp(`;\\s*${name} *= *(?:"([^"]*)"|([^; \\t]+))`, "i").exec(raw);
   return (plain?.[1] ?? plain?.[2]) || undefined;
 }
 
