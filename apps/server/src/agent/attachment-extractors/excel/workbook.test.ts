@@ -149,9 +149,14 @@ const linkedTo = (...targets: string[]) => ({
     .join(""),
 });
 
-test("a chart sheet is a sheet without cells", () => {
+test("a chart, an old dialog and a macro sheet are sheets without cells", () => {
   const sheet = '<c r="B3"><f t="shared" si="0"/><v>1</v></c><mergeCell ref="B3:C4"/>';
-  const parts = linkedTo("chartsheets/sheet1.xml", "worksheets/sheet1.xml");
+  const parts = linkedTo(
+    "chartsheets/sheet1.xml",
+    "worksheets/sheet1.xml",
+    "dialogsheets/sheet1.xml",
+    "macrosheets/sheet1.xml",
+  );
   assert.deepEqual(
     extractWorkbook(makeWorkbook([sheet], parts)).map(
       ({ name, rows, columns, hasFormulas, formulas, mergedRanges }) =>
@@ -160,6 +165,8 @@ test("a chart sheet is a sheet without cells", () => {
     [
       ["S0", 0, 0, false, [], []],
       ["S1", 3, 2, true, [], ["B3:C4"]],
+      ["S2", 0, 0, false, [], []],
+      ["S3", 0, 0, false, [], []],
     ],
   );
 });

@@ -107,8 +107,8 @@ function parseWorkbookSheets(workbookXml: string, relsXml: string): WorkbookShee
 
 function worksheetXml(file: OfficePackage, sheet: WorkbookSheet, readPaths: Set<string>): string {
   const { name, path } = sheet;
-  // A chart sheet has a tab of its own, but no cells.
-  if (path === NO_PART || path.startsWith("xl/chartsheets/")) return "";
+  // Charts, and the dialogs and macros of old versions, have tabs of their own, but no table.
+  if (path === NO_PART || /^xl\/(?:chart|dialog|macro)sheets\//.test(path)) return "";
   // Reading one worksheet for each of many names would multiply every cell.
   if (readPaths.has(path)) throw new Error(`Worksheet ${path} is named by more than one sheet.`);
   readPaths.add(path);

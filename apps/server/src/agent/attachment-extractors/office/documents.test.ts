@@ -263,5 +263,8 @@ test("a file without its parts, without text or with too much of it says so", ()
   assert.throws(() => extractWordPages(oneSlideOften), /No supported Office XML text entries/);
   assert.throws(() => extractWordPages(word(`${p(" ")}<pic:pic/>`)), /no extractable text/);
   const picture = makeOfficeFile({ "ppt/slides/slide1.xml": "<p:pic/>" });
-  assert.throws(() => extractSlides(picture), /no extractable text/);
+  const withoutSlides = makeOfficeFile({ "ppt/presentation.xml": "<p:sldIdLst/>" });
+  for (const deck of [picture, withoutSlides]) {
+    assert.throws(() => extractSlides(deck), /no extractable text/);
+  }
 });

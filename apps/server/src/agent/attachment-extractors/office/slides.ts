@@ -26,7 +26,7 @@ export type SlideDeck = { title: string | undefined; slides: SlideText[] };
 export function extractSlides(bytes: Uint8Array): SlideDeck {
   const file = openOfficePackage(bytes);
   const order = slideOrder(file);
-  if (order.length === 0) throw new Error(NO_TEXT_PARTS);
+  if (order.length === 0 && !file.has("ppt/presentation.xml")) throw new Error(NO_TEXT_PARTS);
   // A file can name one part any number of times, so each is read once.
   const linesOf = oncePerPart((path) => slideLines(file.read(path)));
   const notesOf = oncePerPart((path) => slideLines(file.read(path), { isNotesPage: true }));
