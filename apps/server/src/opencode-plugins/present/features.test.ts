@@ -65,6 +65,7 @@ for (const [name, tool, args] of [
   ["a.txt", "edit", { filePath: join(added, "a.txt") }],
   ["b.txt", "bash", { command: "echo new >> b.txt", workdir: added }],
   ["sub/c.md", "bash", { command: "sed -i s/a/b/ s*/*.md", workdir: added }],
+  ["r.txt", "bash", { command: "sed -i '' s/a/b/ r.txt", workdir: added }],
   ["e.txt", "bash", { command: "curl -oe.txt https://example.com", workdir: added }],
   ["f.txt", "bash", { command: "wget --output-document=f.txt https://x", workdir: added }],
   ["g.docx", "bash", { command: "pandoc -o g.docx notes.md", workdir: added }],

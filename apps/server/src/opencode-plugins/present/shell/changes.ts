@@ -146,7 +146,7 @@ const NAMED_AFTER_SOURCE = new Map([
 
 /** Undefined for a program that isn't told the format or folder, and may write its sources themselves. */
 function convertedBy({ program, args }: Call): string[] | undefined {
-  const wordBehind = (option = "") => args.find((_, at) => args[at - 1] === option);
+  const wordBehind = (option?: string) => option && args.find((_, at) => args[at - 1] === option);
   const [formatOption, folderOption] = NAMED_AFTER_SOURCE.get(program) ?? [];
   const format = wordBehind(formatOption)?.split(":", 1)[0];
   const folder = wordBehind(folderOption);

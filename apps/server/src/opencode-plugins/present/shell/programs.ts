@@ -67,8 +67,9 @@ export const isOperand = (word: string): boolean => !isOption(word) && !SWITCH.t
 const HAS_LONG_SWITCHES = named("robocopy xcopy wscript cscript msiexec");
 const LONG_SWITCH = /^\/\/?[a-z][\w+-]*(?::\S*)?$/i;
 
+/** An empty word is none, as the window's title in 'start "" report.docx'. */
 export const isOperandOf = (program: string, word: string): boolean =>
-  isOperand(word) && !(HAS_LONG_SWITCHES.has(program) && LONG_SWITCH.test(word));
+  word !== "" && isOperand(word) && !(HAS_LONG_SWITCHES.has(program) && LONG_SWITCH.test(word));
 
 /**
  * What a word runs: "C:\Windows\System32\CMD.EXE" runs "cmd", "[IO.File]::Delete" and "$file.Delete"

@@ -73,6 +73,7 @@ for (const command of [
   "if exist D:\\x del D:\\x",
   `if /i "%a%"=="b" del D:\\x`,
   "cmd /c del/q D:\\x",
+  'start "" cmd /c del D:\\x',
   "D:; del x",
   "cd..; cd D:\\y; cd..; del x",
   "robocopy C:\\a D:\\x *.txt /MIR",

@@ -163,7 +163,8 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
       const end = words.indexOf("do", from); // in cmd the loop is one statement
       setAll(words[from - 2], words.slice(from, end < 0 ? undefined : end));
     }
-    if (second === "=") setAll(first, words.slice(2), maySkip);
+    // PowerShell scripts often begin with "$file = ''", which names no file yet.
+    if (second === "=") setAll(first, words.slice(2).filter(Boolean), maySkip);
     for (const [at, word] of words.entries()) {
       const [, variable, value = ""] = ASSIGNMENT.exec(word) ?? [];
       // Before a program it only counts for that, and a list has several, as in "files=(a b)".
@@ -198,7 +199,7 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     if (wrappers.includes("xargs") && texts.length > 0) for (const one of piped) name(one, folder);
     if (READS_VARIABLE.has(program)) {
       const values = texts.flatMap((text) => valuesOf(text, folder));
-      for (const one of args) set(one, values.length > 0 ? values : [UNKNOWN]);
+      for (const one of args.filter(Boolean)) set(one, values.length > 0 ? values : [UNKNOWN]);
     }
     if (windows && /^[a-z]:$/.test(program)) {
       // The name of a drive changes to it.

@@ -111,10 +111,11 @@ export function parseCommand(given: string, dialect: Dialect, isText = false): S
     let list = "";
 
     const endWord = () => {
-      const [ended, isPlain] = [word, !wasQuoted && target === "words"];
+      const [ended, isQuoted] = [word, wasQuoted];
       word = "";
       wasQuoted = false;
-      if (!ended) return;
+      if (!ended && !isQuoted) return;
+      const isPlain = !isQuoted && target === "words";
       const { words } = statement;
       const program = isOwnShell && isPlain ? JOINED_PROGRAM.exec(ended)?.[0] : undefined;
       if (program && (words.length === 0 || /^\/\/?[ck]$/i.test(words.at(-1) ?? ""))) {
@@ -150,7 +151,7 @@ export function parseCommand(given: string, dialect: Dialect, isText = false): S
       if (c === "\\") {
         const escapes = isEscape(next, isInQuotes);
         word += escapes ? (ESCAPED.get(next) ?? next) : c;
-        wasQuoted ||= escapes;
+        wasQuoted ||= escapes && next !== "\n";
         if (escapes) at += 1;
       } else if (isOwnShell && /["']/.test(c) && word.endsWith("@") && match(/[ \t]*\r?\n/y)) {
         // PowerShell's here-string, whose text may hold any quotes.
