@@ -50,6 +50,7 @@ for (const command of [
   "cd .. && tar cf - B | tar xf - -C A",
   "tar -C .. -cf - B",
   "env -C .. cat B/notes.md",
+  "cd .. && grep -C 2 text B/notes.md",
   "F=../B/notes.md; cat $F",
   "dd if=../B/notes.md",
   "curl file://HOME/B/notes.md",

@@ -85,6 +85,8 @@ const MAY_SKIP = /\b(?:if|case|while|until)\b|\(\)|(?:&&|\|\||[({])\s*\w+=/;
 
 /** An option that names the folder a program works in, with or without the name joined to it. */
 const WORKS_IN = /^(?:-C|--(?:chdir|cwd|directory|git-dir|work-tree)(?:=|$))/;
+/** Only these take a folder behind "-C". To grep it is a number of lines. */
+const TAKES_FOLDER = named("git tar make");
 
 function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: IsMissing) {
   const { windows } = dialect;
@@ -270,7 +272,10 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
       // A list of what is in a folder tells no more than a list of the folder.
       else if (LISTS.has(program)) name(one.replace(/(?<=^|\/)\*\/?$/, "") || ".", folder);
       else if (!isText(at)) name(one, isElsewhere && /\s/.test(one) ? "/" : folder);
-      const target = WORKS_IN.test(one) ? one.replace(WORKS_IN, "") || words[index + 1] : "";
+      // Before the program stands an option of another, as in "env -C folder cat file".
+      const mayName = at < 0 || !one.startsWith("-C") || TAKES_FOLDER.has(program);
+      const target =
+        mayName && WORKS_IN.test(one) ? one.replace(WORKS_IN, "") || words[index + 1] : "";
       if (target) folder = entered(target.replace(/(?<=[\\/])\.git[\\/]?$/, ""), folder) ?? folder;
     }
     return folder;
