@@ -232,6 +232,7 @@ for (const command of [
   `T=$(mktemp); trap 'rm -f "$T"' EXIT; sort a.txt > "$T"`,
   'OUT=/tmp/out.txt; sort a.txt > "$OUT"; rm "$OUT"',
   "for f in /tmp/page-*.png; do rm $f; done",
+  "$t = (Get-Content a.txt) -replace 'a', 'b'; Set-Content a.txt $t; Get-Content a.txt",
   "$f = ''; if ($all) { $f = '/tmp/all.txt' }; Remove-Item $f",
   `bash -c 'T=$(mktemp); sort a.txt > "$T"; rm "$T"'`,
   'T=$(mktemp -d); unzip -q a.docx -d "$T"; rm -rf "$T"',

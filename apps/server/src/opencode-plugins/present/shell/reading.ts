@@ -217,8 +217,11 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
     if (taken) takeAway(args.includes("{}") ? ["{}", ...taken] : taken, folder);
     const writes = writtenBy(call);
     for (const one of writes) write(one, folder);
-    const printed = printedBy(program, args, texts).flatMap((text) => valuesOf(text, folder));
-    keep(writes, printed, folder); // as "tee" does
+    const output = printedBy(program, args, texts);
+    const printed = output.flatMap((text) => valuesOf(text, folder));
+    // "Set-Content" is given the text as a word, too.
+    const written = writes.filter((one) => !output.includes(one));
+    keep(written, printed, folder); // as "tee" does
     return printed;
   }
 
