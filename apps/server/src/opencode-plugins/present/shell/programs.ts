@@ -126,9 +126,7 @@ export function callOf(words: readonly string[]): Call | undefined {
       !isOperandOf(program, one) || (program === "env" && ASSIGNMENT.test(one));
     const skipOptions = () => {
       while (isOwn(words[at]) && words[at - 1] !== "--") {
-        // The last of joined letters may take a value, as in "-euo pipefail".
-        const option = (words[at] ?? "").replace(/^-\w+(?=\w$)/, "-");
-        at += [words[at] ?? "", option].some((one) => wrapper.values.has(one)) ? 2 : 1;
+        at += takesNext(words[at] ?? "", wrapper.values) ? 2 : 1;
       }
     };
     at = start;
@@ -137,6 +135,16 @@ export function callOf(words: readonly string[]): Call | undefined {
     skipOptions();
   }
   return undefined;
+}
+
+/**
+ * Whether the next word is the option's value. Of joined letters, the first that takes one decides: in
+ * "-uroot" it has the rest of the word, and in "-euo pipefail" the next word.
+ */
+function takesNext(option: string, values: Set<string>): boolean {
+  if (values.has(option)) return true;
+  const first = [...option].findIndex((letter) => values.has(`-${letter}`));
+  return /^-\w+$/.test(option) && first === option.length - 1;
 }
 
 const NAMES_SCRIPT =

@@ -12,6 +12,7 @@ import {
   callOf,
   isCommand,
   isOperand,
+  isOption,
   named,
   SHELLS,
   startedBy,
@@ -286,8 +287,9 @@ function createReader(reach: Reach, shell: Shell, dialect: Dialect, isMissing: I
 
   /** What "find" and its like run a command on lies in the folders where they start. Returns the end. */
   function readOnFiles(program: string, args: string[], at: number, scope: Scope): number {
-    const firstOption = args.findIndex((word) => /^(?:-.*|\(|!)$/s.test(word));
-    const starts = program === "find" ? args.slice(0, firstOption) : [UNKNOWN];
+    const firstOption = args.findIndex((word) => /^(?:-(?![HLP]$).*|\(|!)$/s.test(word));
+    const folders = args.slice(0, firstOption).filter((word) => !isOption(word));
+    const starts = program === "find" ? folders : [UNKNOWN];
     const isDeletion = args[at] === "-delete";
     let end = at + 1;
     while (!isDeletion && end < args.length && !/^[;+]$/.test(args[end] ?? "")) end += 1;
