@@ -131,6 +131,7 @@ const GONE: [command: string, place: string][] = [
   ["exiftool '-FileName<CreateDate' -d %Y%%e fotos", "fotos"],
   ["awk 'BEGIN { system(\"rm x\") }'", "x"],
   [`perl -e 'rename "x", "y"'`, "x"],
+  [`perl -e 'system "rm x"'`, "x"],
   [python("from pathlib import Path", "for p in Path('sub').iterdir():", "  p.rename(new)"), "sub"],
   [
     python("for p in Path('sub').glob('*.pdf'): p.rename(p.with_name(p.name.replace(' ', '_')))"),
@@ -264,6 +265,7 @@ for (const command of [
     "  subprocess.run(['pdftotext', path, '/tmp/a.txt'])",
     "  fail('Nothing to remove ', path) # rename 'Day', as os.remove('x') would",
   ),
+  python("doc.add_heading('Executive')", "doc.add_paragraph('New system')", "rows = ['Move it']"),
   "node - <<'EOF'\n// remove \"empty\" rows\nfs.writeFileSync('b.csv', text)\nEOF",
   "while read -r -d $'\\0' f; do wc \"$f\"; done",
   python("open('b', 'wb').write(data.strip(b'\\x00'))"),

@@ -14,8 +14,9 @@ const REMOVALS = [
 
 const RUNS =
   /^\.?(?:run|call|check_(?:call|output)|get(?:status)?output|create_subprocess_\w+|system|popen|exec(?!ut)\w*|spawn\w*)$/i;
-const RUNS_PROGRAM =
-  /\b(?:subprocess|child_process|popen|spawn\w*)\b|(?<!\.)\b(?:system|exec\w*)\s*["'(]|\bos\.(?:system|exec)/i;
+const RUNS_PROGRAM = /\b(?:subprocess|child_process|popen|spawn\w*|os\.(?:system|exec\w*))\b/i;
+/** Functions that need no module. Texts often hold these words, so only a call counts. */
+const RUNS_ITSELF = /^(?:system|exec(?!ut)\w*)$/i;
 
 /** Opens a file for writing, or copies, saves or creates one. */
 const WRITES_FILE =
@@ -35,6 +36,7 @@ export function readProgram(code: string) {
   const removed: string[] = [];
   const folders: string[] = [];
   const runs: string[][] = [];
+  let runsProgram = RUNS_PROGRAM.test(code);
   /** That of the present statement. */
   let indent = 0;
 
@@ -132,6 +134,7 @@ export function readProgram(code: string) {
       }
       if (/chdir$|^cwd$/.test(call)) folders.push(...file);
       if (RUNS.test(call)) runs.push(textsOf(args));
+      runsProgram ||= RUNS_ITSELF.test(call);
     }
   }
 
@@ -143,7 +146,7 @@ export function readProgram(code: string) {
     written: WRITES_FILE.test(code) ? strings : [],
     /** The folders that it changes to. */
     folders,
-    commands: RUNS_PROGRAM.test(code) ? commandsIn(runs, strings) : [],
+    commands: runsProgram ? commandsIn(runs, strings) : [],
   };
 }
 
