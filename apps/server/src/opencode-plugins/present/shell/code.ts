@@ -1,5 +1,6 @@
 // What the code does that a command gives an interpreter: what it takes away, writes and runs. It is
 // read statement by statement, and a variable stands for the texts that it was last given.
+import { hasWildcards } from "../wildcards.ts";
 import { statementsOf, stringsIn } from "./code-strings.ts";
 import { SHELLS } from "./programs.ts";
 import { lastName, TEMPORARY_FILE } from "./values.ts";
@@ -22,6 +23,14 @@ const RUNS_ITSELF = /^(?:system|exec(?!ut)\w*)$/i;
 const WRITES_FILE =
   /["'`](?:r\+|[wax])[bt+]*["'`]|write|cop[iy]|save|dump|mkdir|touch|link|\bto_|>/i;
 
+/** The mode that opens a file for writing. */
+const WRITE_MODE = /^'(?:r\+|[wax])[bt+]*$/;
+/** Methods that write the file that they are given first, or the one that they belong to. */
+const SAVES =
+  /^\.(?:save|to_(?!date|num|time)|im(?:write|save)|write_)\w*$|^\.?(?:write|append)File/;
+const SAVES_ITSELF =
+  /^\.(?:write_(?:text|bytes)\b|save\w*$|open (?:mode : )?'(?:r\+|[wax])[bt+]*$)/;
+
 /** Words that stand for a text. What is read from a file has nothing to do with the file's name. */
 const KNOWN: [word: RegExp, text: string][] = [
   [/^\.?(?:mk[ds]?temp|tempnam|tmpdir|gettempdir|Temporary|NamedTemp)/, TEMPORARY_FILE],
@@ -36,6 +45,10 @@ export function readProgram(code: string) {
   const removed: string[] = [];
   const folders: string[] = [];
   const runs: string[][] = [];
+  /** The words of all that a variable is given, or a function: "save 0" is its first argument. */
+  const given = new Map<string, string[]>();
+  /** The words that name the files it writes. */
+  const saved = new Set<string>();
   let runsProgram = RUNS_PROGRAM.test(code);
   /** That of the present statement. */
   let indent = 0;
@@ -54,11 +67,11 @@ export function readProgram(code: string) {
       if (before.includes("import") || behind[0] === "require") continue;
       if (word === "as") assign(behind.slice(0, 1), before);
       else if (word === "def" || word === "function") {
-        assign(
-          behind.filter((_, index) => /^[(,]$/.test(behind[index - 1] ?? "")),
-          [],
-        );
-      } else if (word === "=" || (isLoop && /^(?:in|of)$/.test(word))) {
+        const names = behind.filter((_, index) => /^[(,]$/.test(behind[index - 1] ?? ""));
+        assign(names, []);
+        for (const [index, name] of names.entries()) give(name, [`${behind[0]} ${index}`]);
+      } else if (/^(?:\+=|\.(?:append|extend|push))$/.test(word)) give(before.at(-1), behind);
+      else if (word === "=" || (isLoop && /^(?:in|of)$/.test(word))) {
         // The last of "self.folder", and all of "a, b".
         assign(
           before.filter((_, index) => /^[[=]$/.test(before[index + 1] ?? "=")),
@@ -71,10 +84,17 @@ export function readProgram(code: string) {
   function assign(names: string[], value: string[]) {
     const all = textsOf(value);
     for (const [at, name] of names.entries()) {
+      give(name, value);
       const texts = all.length === names.length ? all.slice(at, at + 1) : all;
       const former = indent > 0 ? (variables.get(name) ?? []).slice(-5) : [];
       variables.set(name, [...former, { texts, indent }]);
     }
+  }
+
+  function give(name = "", words: string[]) {
+    const all = given.get(name) ?? [];
+    all.push(...words);
+    if (/\w/.test(name)) given.set(name, all);
   }
 
   /** What a variable holds. An assignment in a deeper block may not have run. */
@@ -119,7 +139,8 @@ export function readProgram(code: string) {
       if (!/^\.?\w/.test(call) || !isCall || last === "def") continue;
       const args = words.slice(/^[(:]/.test(next) ? at + 2 : at + 1);
       const start = Math.max(words.lastIndexOf(":", at), words.lastIndexOf("=", at)) + 1;
-      const path = textsOf(words.slice(start, at));
+      const owner = words.slice(start, at);
+      const path = textsOf(owner);
       const isAlone = args[0] === ")" || args[1] === ":";
       const file = isAlone ? path : textsOf(args.slice(0, args.indexOf(",") >>> 0));
       // Tables have "rename", too, with options or with a "{", which begins a statement.
@@ -134,20 +155,50 @@ export function readProgram(code: string) {
       }
       if (/chdir$|^cwd$/.test(call)) folders.push(...file);
       if (RUNS.test(call)) runs.push(textsOf(args));
+      readSaving(call, owner, argumentsOf(args));
       runsProgram ||= RUNS_ITSELF.test(call);
     }
   }
 
+  function readSaving(call: string, owner: string[], args: string[][]) {
+    for (const [at, words] of args.entries()) give(`${call} ${at}`, words);
+    const [first = [], ...others] = args;
+    give(`${first[0]} 0`, others.flat()); // as in "map(save, files)"
+    const opens = others.some((words) => WRITE_MODE.test(words.at(-1) ?? ""));
+    // "tree.write(x)" writes the file x, but an open file or archive only writes x into itself.
+    const own = given.get(owner.at(-1) ?? "");
+    const isTree = call === ".write" && own?.every((word) => !WRITE_MODE.test(word));
+    const isOwn = SAVES_ITSELF.test([call, ...first.slice(0, 3)].join(" "));
+    const file = isOwn ? owner : opens || isTree || SAVES.test(call) ? first : [];
+    for (const word of file) saved.add(word);
+  }
+
+  for (const word of saved) for (const one of given.get(word) ?? []) saved.add(one);
   const strings = stringsIn(code);
+  // What a wildcard finds may be gigabytes that are only read, and "*" may be a mere text.
+  const mayBeWritten = (text: string) => !hasWildcards(text) || saved.has(`'${text}`);
   return {
     paths: strings,
     /** Undefined when it takes nothing away. */
     removed: removed.length > 0 ? removed : undefined,
-    written: WRITES_FILE.test(code) ? strings : [],
+    written: WRITES_FILE.test(code) ? strings.filter(mayBeWritten) : [],
     /** The folders that it changes to. */
     folders,
     commands: runsProgram ? commandsIn(runs, strings) : [],
   };
+}
+
+/** The words of each argument, from those behind the opening parenthesis. */
+function argumentsOf(words: readonly string[]): string[][] {
+  const found: string[][] = [[]];
+  let depth = 0;
+  for (const word of words) {
+    depth += word === "(" ? 1 : word === ")" ? -1 : 0;
+    if (depth < 0) break;
+    if (word === "," && depth === 0) found.push([]);
+    else found.at(-1)?.push(word);
+  }
+  return found;
 }
 
 /** What it may run: any of its strings, unless each call that runs a program names it. */

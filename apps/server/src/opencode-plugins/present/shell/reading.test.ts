@@ -51,6 +51,35 @@ test("a long page that code writes is no path", () => {
   assert.deepEqual([...paths], ["/p"]);
 });
 
+for (const [call, isWritten] of [
+  ["open(os.path.join('.', f), 'w')", true],
+  ["Path(f).open(mode='w')", true],
+  ["Path(f).write_text('a')", true],
+  ["table.to_csv(f, index=False)", true],
+  ["tree.write(f)", true],
+  ["tree.save()", true],
+  ["clean(f, 'a')", true],
+  ["pool.map(clean, films)", true],
+  ["clean('list.csv', f)", false],
+  ["list.write(f)", false],
+  ["open('list.csv', 'w').write(','.join(films))", false],
+  ["table.append([f, '*.mov']); table.save('list.xlsx')", false],
+] as const) {
+  test(`a script that calls ${call} ${isWritten ? "writes" : "only reads"} the films it found`, () => {
+    const code = `
+def clean(path, text):
+  with open(path, 'w') as file: file.write(text)
+films = []
+films += glob('*.mov')
+list = open('list.csv', 'w')
+for f in films:
+  tree = parse(f)
+  ${call}`;
+    const { written } = readCommand(`python3 - <<'E'${code}\nE`, linux);
+    assert.equal(written.has("/chat/*.mov"), isWritten);
+  });
+}
+
 test("a shell in the fourth shell is no longer read as a command", () => {
   const nested = (depth: number): string => {
     const inner = depth > 1 ? nested(depth - 1) : "cd /end/x";
