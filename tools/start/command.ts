@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import type { Cloud } from "cloud-stand-in";
 import type { Report } from "desktop-stand-in";
+import { stop as endBundler } from "esbuild";
 import { HELP, Problem, readOptions, type StartOptions } from "./options.ts";
 import { signInMember } from "./sign-in.ts";
 import { startStandIns } from "./stand-ins.ts";
@@ -17,7 +18,7 @@ try {
   console.error(sentence ?? error);
   process.exitCode = 1;
 }
-// The bundler's process and idle connections would keep this one alive for a while.
+// Idle connections would keep this one alive for a while.
 process.exit();
 
 /** Returns the app's exit code. */
@@ -38,6 +39,8 @@ async function run(options: StartOptions) {
   try {
     // An app that ends without a window says why through its exit code.
     const [report] = await Promise.all([app.loaded().catch(() => {}), standIns.pageBuilt]);
+    // Idle, it would keep the memory of its largest build, over a gigabyte with --packaged.
+    await endBundler();
     if (report && options["signed-in"]) await signInMember(report);
     if (report) {
       // It holds the viewer's token.
