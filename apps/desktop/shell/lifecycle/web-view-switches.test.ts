@@ -22,12 +22,15 @@ const asked = {
   OMBRELAY_FAKE_MEDIA: "yes",
 };
 
-test("a release build adds nothing, and drops the switches that would hand it to others", async () => {
-  assert.deepEqual(await switchesAfter(false, asked, [9223]), { lang: "de" });
+const everyBuild = { "ignore-connections-limit": "127.0.0.1" };
+
+test("a release build heeds no environment, and drops the switches that would hand it to others", async () => {
+  assert.deepEqual(await switchesAfter(false, asked, [9223]), { ...everyBuild, lang: "de" });
 });
 
 test("a test build adds what its environment asks for", async () => {
   assert.deepEqual(await switchesAfter(true, asked), {
+    ...everyBuild,
     "remote-debugging-port": "9400",
     "remote-debugging-address": "127.0.0.1",
     "js-flags": "--a=b",
@@ -39,5 +42,5 @@ test("a test build adds what its environment asks for", async () => {
 
 test("a test build takes the first free debugging port, or none", async () => {
   assert.equal((await switchesAfter(true, {}, [9225, 9224]))["remote-debugging-port"], "9224");
-  assert.deepEqual(await switchesAfter(true, {}), {});
+  assert.deepEqual(await switchesAfter(true, {}), everyBuild);
 });

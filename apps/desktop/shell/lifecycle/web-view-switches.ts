@@ -30,6 +30,9 @@ export async function setWebViewSwitches({
   env,
   probe = probePort,
 }: Needs) {
+  // Each window holds an event stream from the local server, and the web view opens only six
+  // connections to a host.
+  commandLine.appendSwitch("ignore-connections-limit", "127.0.0.1");
   if (!testBuild) {
     // Else any local program could take over the installed app by starting it with one of these.
     for (const name of [...DEBUG_CHANNEL_SWITCHES, ...WEB_VIEW_TRUST_SWITCHES]) {
