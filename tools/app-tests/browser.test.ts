@@ -880,6 +880,7 @@ describe("the member", () => {
           .getByRole("button", { name: /^Close / })
           .click(),
       () => app.control.actOnWindow(window!.id, "close"),
+      () => app.callBridge("shell.relaunch"),
       () => app.control.quit(),
     ]) {
       const asked = app.control.nextShown("message-box", ({ message }) => /^Leave/.test(message));

@@ -19,7 +19,13 @@ export function registerChannels(parts: Parts) {
 
   const forAppWindows = {
     ...createCommandChannel(commandTableOf(parts)),
-    ...createShellChannels({ openExternalUrl: system.openExternalUrl, relaunch: launch.relaunch }),
+    ...createShellChannels({
+      openExternalUrl: system.openExternalUrl,
+      async relaunch() {
+        // Asked first, since a quit with a relaunch arranged can't be refused any more.
+        if (await parts.browser.unsavedText.mayQuit()) launch.relaunch();
+      },
+    }),
     ...parts.account.channels,
     ...parts.browser.panel.channels,
     ...system.terminals.channels,
