@@ -104,7 +104,8 @@ export function createUnsavedText({ showMessageBox, language }: Needs) {
       holder.step = () => {};
       if (!isTextKey(input) || !isMembers()) return;
       holder.holdsMembersText = true;
-      hasAgreed = false;
+      // Space also presses a button, by which the member may be about to leave.
+      if (input.key !== " ") hasAgreed = false;
     });
     // Preventing this event leaves the page.
     page.on("will-prevent-unload", (event) => {

@@ -331,7 +331,7 @@ test("a tab whose page hangs closes when the member agrees", async (t) => {
 });
 
 test("a page with unsaved text is left when the member agrees, whichever way they meant to leave", async (t) => {
-  const answers = [1, 0, 0];
+  const answers = [1, 0, 0, 0, 0];
   const answer = t.mock.fn(async () => answers.shift()!);
   const { ask, membersTab, agentsTab, views } = await fakePanel(t, { answer });
   const tabId = membersTab();
@@ -354,15 +354,23 @@ test("a page with unsaved text is left when the member agrees, whichever way the
   assert.equal(isLeft(), true);
   page.emit("did-navigate", {}, "https://milk.example/");
 
-  // A click ends the step before it. The member clicks again, unless they go on typing.
+  // A click ends the step before it, and so does Space on a button. The member does it again, unless
+  // they go on typing.
+  const click = () => page.emit("before-mouse-event", {}, { type: "mouseDown" });
+  const press = (key: string) => page.emit("before-input-event", {}, { type: "keyDown", key });
   ask("reload", tabId);
-  page.emit("before-mouse-event", {}, { type: "mouseDown" });
+  for (const leave of [click, () => press(" ")]) {
+    leave();
+    assert.equal(isLeft(), false);
+    await nextTurn();
+    leave();
+    assert.equal(isLeft(), true);
+  }
+  assert.equal(reload.callCount(), 1);
+  click();
   assert.equal(isLeft(), false);
   await nextTurn();
-  assert.equal(reload.callCount(), 1);
-  page.emit("before-mouse-event", {}, { type: "mouseDown" });
-  assert.equal(isLeft(), true);
-  page.emit("before-input-event", {}, { type: "keyDown", key: "a" });
+  press("a");
   assert.equal(isLeft(), false);
 
   const { contents } = await agentsTab("chat");
