@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { test } from "node:test";
 import { resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
@@ -24,7 +24,7 @@ async function openAppData() {
   await app.page.getByText("App data").first().click();
 }
 
-test("after the move an older installation's chat goes on, and its change can be undone", async () => {
+test("after a late move an older installation's chat is listed and goes on, and its change can be undone", async () => {
   await app.newChat();
   await app.ask("write tea to list.txt");
   await app.quit();
@@ -37,10 +37,15 @@ test("after the move an older installation's chat goes on, and its change can be
     await rename(from, to);
   }
   await rm(roots.owner.markFile, { force: true });
+  // An earlier start couldn't move the chats, and the server recorded that the project has none.
+  await mkdir(roots.server.dir);
+  await copyFile(old.server.runtimeDb, roots.server.runtimeDb);
+  select(roots.server.runtimeDb, "DELETE FROM listed_chats");
   put(join(old.member.skills, "tea", "SKILL.md"), SKILL);
 
   await app.restart({ env: { OMBRELAY_MOVE_OPT_IN: "1" } });
   await app.page.getByText("wrote list.txt").first().waitFor();
+  await app.button("Write tea to list.txt").waitFor();
   assert.match(await app.ask("write milk to other.txt"), /wrote other\.txt/);
   assert.ok(existsSync(skill));
 

@@ -2,12 +2,15 @@
 import { existsSync } from "node:fs";
 import { copyFile, open } from "node:fs/promises";
 import { dirname } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { BUSY_TIMEOUT_MS } from "@ombrelay/foundation/database/open-runtime-file";
 import { firstExisting } from "@ombrelay/foundation/files/first-existing";
 import { ensurePrivateFile } from "@ombrelay/foundation/files/private-files";
 import { readChatsState } from "@ombrelay/foundation/move/chats-state";
 import { changeChatsState } from "../../records.ts";
 import { remove, removeSidecars } from "../../staging.ts";
 import { counted, DONE, type MoveStepContext, type MoveStepResult } from "../../step.ts";
+import { hasTable } from "../rows.ts";
 import { endAsDamaged, endAsNewer, endAsTooLate } from "./chats-aside.ts";
 import { consistentCopy, type RunJob, sizeOf, withDatabaseThread } from "./database-thread.ts";
 import { startUndoHistory } from "./undo-history.ts";
@@ -96,12 +99,20 @@ async function placeChats(context: MoveStepContext, run: RunJob, whole: string) 
     state.sessions = sessions;
     for (const project of Object.values(sessions)) state.snapshots[project] ??= "pending";
   });
+  forgetChatLists(roots.server.runtimeDb);
   if (context.mode === "first" && !context.copy) {
     // A log left beside the target would be applied to the new file.
     await removeSidecars(target);
     await remove(target);
   }
   await context.place(staged, target);
+}
+
+/** After an earlier start without these chats, the server has empty lists on record as whole. */
+function forgetChatLists(runtimeDb: string) {
+  if (!existsSync(runtimeDb)) return;
+  using database = new DatabaseSync(runtimeDb, { timeout: BUSY_TIMEOUT_MS });
+  if (hasTable(database, "chat_lists")) database.exec("DELETE FROM chat_lists");
 }
 
 /** The other engine's chats are all the member's, and its store holds no login: it comes whole. */
