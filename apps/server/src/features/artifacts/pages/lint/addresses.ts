@@ -25,6 +25,16 @@ const NAMED_FILE =
 export const filesNamedIn = (code: string): string[] =>
   Array.from(code.matchAll(NAMED_FILE), ([, file = ""]) => file).filter(isFileBeside);
 
+/**
+ * A picture, video or frame of another site: a background's url(), markup in a script, or a field such as
+ * `image:`. Links, fonts and scripts are named in other ways.
+ */
+const SHOWN_ELSEWHERE =
+  /(?:\b(?:background|bg-)[^;{}]{0,199}?url\(\s*["']?|<(?!script)\w[^<>]*\ssrc=[{"'`\\]+|(?:src|[iI]mage|img|photo|picture|avatar)\w{0,4}["']?:\s*["'`])((?:https?:)?\/\/[^\s"'`()<>]+)/g;
+
+export const shownElsewhereIn = (code: string): string[] =>
+  Array.from(code.matchAll(SHOWN_ELSEWHERE), ([, address = ""]) => address);
+
 /** The console's library and SDK are meant to be loaded so. */
 export const isFromRoot = (address: string) => /^\/(?!\/|a\/(?:lib|sdk)\/)/.test(address);
 

@@ -1,7 +1,7 @@
 // Notes on what a page loads from other hosts, first of all the libraries that the console has too.
 import { isShim } from "../compiler/html-scripts.ts";
 import { FONT_HOSTS } from "../fonts/references.ts";
-import { externalAddress, loadedAddresses } from "./addresses.ts";
+import { addressesOf, externalAddress, loadedAddresses, shownElsewhereIn } from "./addresses.ts";
 import { isMarkedScript, type PageTag, type PageText } from "./read-page.ts";
 
 const CDN_HOSTS = [
@@ -72,6 +72,18 @@ export function otherHostsNote({ tags, named }: PageText): string | undefined {
     });
   if (hosts.length === 0) return undefined;
   return `The page loads scripts or styles from ${[...new Set(hosts)].join(", ")}, which the viewer's content policy blocks: write the page without them, or put their code in it.`;
+}
+
+const SHOWS_MEDIA = /^(?:img|image|video|audio|source|i?frame|embed|object)$/;
+
+/** The app's viewer cancels each request to another site. */
+export function mediaNote({ tags, styles, programs }: PageText): string | undefined {
+  const hosts = [
+    ...tags.filter(({ name }) => SHOWS_MEDIA.test(name)).flatMap(addressesOf),
+    ...[...styles, ...programs].flatMap(shownElsewhereIn),
+  ].flatMap((address) => externalAddress(address)?.host ?? []);
+  if (hosts.length === 0) return undefined;
+  return `The page shows pictures, videos or frames from ${[...new Set(hosts)].join(", ")}, which the app's viewer doesn't load: put them in the page, a picture or video as a data: address, or link to them.`;
 }
 
 function outsideAddresses(tags: readonly PageTag[], named: readonly string[]) {

@@ -59,6 +59,13 @@ for (const [page, ...expected] of [
   [script('import("https://esm.sh/react"); "https://b.test/"'), /styles from esm.sh,/],
   [script('flag.src = "https://cdn.jsdelivr.net/flags/se.svg"')],
   [
+    `<img src=//a.test/1><iframe src="https://b.test"></iframe><p style="background: url('https://c.test/1')">${script('const all = [{ "imageUrl": "https://d.test/1" }]; p.innerHTML = `<img alt="" src="https://e.test/1">`')}`,
+    /pictures, .* from a.test, b.test, c.test, d.test, e.test,/,
+  ],
+  [
+    `<a href="https://a.test/1.png"><style>@font-face { src: url("https://a.test/a.woff") }</style>${script('background = new URL("https://a.test/1.png"); const link = { url: "https://a.test/1.png" }')}`,
+  ],
+  [
     "<link rel=stylesheet href=https://fonts.googleapis.com/css2?family=Inter><script src=https://cdn.tailwindcss.com></script><script type=text/babel></script>",
   ],
   [

@@ -10,7 +10,7 @@ import {
   isFromRoot,
   valuesOf,
 } from "./addresses.ts";
-import { bundleLibraryNotes, otherHostsNote } from "./library-notes.ts";
+import { bundleLibraryNotes, mediaNote, otherHostsNote } from "./library-notes.ts";
 import { outsideNames } from "./outside-names.ts";
 import { isMarkedScript, type PageTag, type PageText } from "./read-page.ts";
 import { syntaxNote } from "./syntax-note.ts";
@@ -57,6 +57,7 @@ export function pageNotes(page: PageText, single = false): string[] {
     blockedNote(BLOCKED.filter(uses)),
     ...bundleLibraryNotes(page),
     otherHostsNote(page),
+    mediaNote(page),
     tags.some(loadsMarkedScript) &&
       "The page loads a text/babel script from a file, which is not compiled and left out: put its code in the page.",
     tags.some(isMarkedScript) &&
