@@ -79,6 +79,10 @@ export function errorInModule(code: string): { message: string; line: number } |
   }
 }
 
+/** Whether it is a value that is written out whole. */
+export const isFixed = (value: AnyNode): boolean =>
+  value.type === "Literal" || (value.type === "TemplateLiteral" && value.expressions.length === 0);
+
 /** Without what doesn't change an expression's value. */
 function unwrapped(node: AnyNode): AnyNode {
   return node.type === "ChainExpression" ? unwrapped(node.expression) : node;

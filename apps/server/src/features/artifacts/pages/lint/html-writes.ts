@@ -1,7 +1,7 @@
 // Finds where a script writes HTML that could hold what a member typed. No value is followed: one is
 // safe only if that can be seen where it is written.
 import type { AnyNode } from "acorn";
-import { lastName, memberName, nameOf, parseScript, sourceOf } from "../parse-script.ts";
+import { isFixed, lastName, memberName, nameOf, parseScript, sourceOf } from "../parse-script.ts";
 import { nodesOf } from "./outside-names.ts";
 
 /** Whether assigned, or handed over as an object's field or a component's attribute. */
@@ -69,9 +69,6 @@ export function unsafeHtmlWrites(code: string, trustsSanitiser: boolean): string
   const unsafe = writes.filter(({ values }) => !values.every(isSafe));
   return unsafe.map(({ node }) => sourceOf(node)).reverse(); // The walk went from the last to the first.
 }
-
-const isFixed = (value: AnyNode) =>
-  value.type === "Literal" || (value.type === "TemplateLiteral" && value.expressions.length === 0);
 
 /** The values that a node puts on the page as HTML. */
 function writtenBy(node: AnyNode): AnyNode[] {

@@ -31,6 +31,12 @@ for (const [page, ...expected] of [
   ["<!-- <img src=a> --><style><img src=b></style><!-- <img src=c>"],
   ["<script>new Function('x')", /code from text/],
   ['<p onclick="alert(&quot;a&quot;)">', /calls alert/],
+  [script("Function('a', `return ${code}`)(b)"), /code from text/],
+  [
+    script(
+      "Function('return this')(); Function('return require(\"' + name + '\")'); a.Function(b)",
+    ),
+  ],
   [script("window.confirm ('?')"), /calls alert/],
   [script("dialog.confirm(); reprompt(); api.fetch(); prefetch(); retrieval()")],
   [script("// No alert() or localStorage here\n const sample = `fetch('a')`")],

@@ -2,7 +2,7 @@
 // hooks whose import was forgotten.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import type { AnyNode, Program } from "acorn";
-import { lastName, memberName, parseScript } from "../parse-script.ts";
+import { isFixed, lastName, memberName, parseScript, sourceOf } from "../parse-script.ts";
 
 /**
  * Each as it is written: "alert", "new Function", "d3.csv", or "<Icon" for a component. A name that one script
@@ -58,11 +58,18 @@ function nameWritten(node: AnyNode): string {
     return /^(?:window|globalThis)$/.test(owner) ? `window.${memberName(node)}` : "";
   }
   if (node.type === "NewExpression") return `new ${lastName(node.callee)}`;
+  if (node.type === "CallExpression" && nameWritten(node.callee) === "Function") {
+    return isLastResort(node.arguments.at(-1)) ? "" : "new Function";
+  }
   if (isComponentTag(node)) return `<${node.name.name}`;
   // A type, as in useState<string>(""), is read as a comparison with a variable.
   const isType = node.type === "BinaryExpression" && /^use[A-Z]/.test(lastName(node.left));
   return isType ? `<${lastName(node.right)}` : "";
 }
+
+/** Libraries hold Function("return this") and the like for old browsers and for Node. */
+const isLastResort = (code?: AnyNode) =>
+  !code || isFixed(code) || /^.return (?:function|new|require)\b/.test(sourceOf(code));
 
 /** The parser's types don't know components' markup. */
 const isComponentTag = (node: object): node is { name: { name: string } } =>

@@ -25,7 +25,9 @@ const BLOCKED = [
   ...["d3.csv", "d3.tsv", "d3.json", "d3.text", "d3.xml"],
 ];
 /** Reading megabytes of data as a script takes seconds. */
-const MAY_NEED_BROWSER = new RegExp([...CODE_FROM_TEXT, ...DIALOGS, ...BLOCKED].join("|"));
+const MAY_NEED_BROWSER = new RegExp(
+  ["\\bFunction\\(", ...CODE_FROM_TEXT, ...DIALOGS, ...BLOCKED].join("|"),
+);
 
 const STOPS_SUBMIT = /preventDefault|submit\b/;
 
