@@ -57,11 +57,11 @@ export const sourceOf = ({ start, end, sourceFile = "" }: Node & { sourceFile?: 
   sourceFile.slice(start, end);
 
 /** Without the plain data in it. Returns undefined for what no browser would run either. */
-export function parseScript(code: string): Program | undefined {
+export function parseScript(code: string, options: Partial<Options> = {}): Program | undefined {
   // A script that isn't a module may use words that are reserved in one.
   for (const sourceType of ["module", "script"] as const) {
     try {
-      return PageParser.parse(code, { ...OPTIONS, sourceType, directSourceFile: code });
+      return PageParser.parse(code, { ...OPTIONS, ...options, sourceType, directSourceFile: code });
     } catch {}
   }
   return undefined;

@@ -184,6 +184,17 @@ for (const code of [
   });
 }
 
+for (const code of [
+  "// for brivane",
+  "document.querySelector('.brivane-card')",
+  "<p>Welcome to brivane</p>",
+]) {
+  test(`a page without data may hold ${code}`, () => {
+    assert.equal(refusalOf("a.innerHTML = text", "", code), "");
+    assert.match(refusalOf("a.innerHTML = text", "", `) ${code}`), /keeps data/);
+  });
+}
+
 test("a component with data may hold any text", () => {
   const code = `export default () => <label htmlFor="a">Is 5 > 3? {brivane.data.x} }</label>`;
   assert.deepEqual(notesOn({ pages: [], scripts: [code], single: true }), []);
@@ -217,6 +228,7 @@ for (const way of [
   "window.brivane?.data.list('a')",
   "const { data } = brivane",
   "self['brivane']",
+  "frame.srcdoc = '<p onclick=\"brivane.data.me()\">'",
   "parent.postMessage({ brivaneData: call }, '*', [port])",
 ]) {
   test(`a page reaches its data by ${way}`, () => {

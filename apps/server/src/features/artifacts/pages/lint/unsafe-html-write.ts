@@ -1,6 +1,7 @@
 // The one finding that refuses a publish: a page that keeps what members enter, and could run it as
 // code for every later visitor.
 import { oneLine } from "../../reading/visible-text.ts";
+import { parseScript } from "../parse-script.ts";
 import { DATA_GUIDE, externalAddress, loadedAddresses } from "./addresses.ts";
 import { unsafeHtmlWrites } from "./html-writes.ts";
 import type { PageText } from "./read-page.ts";
@@ -29,6 +30,21 @@ const REFUSED = "Not published: the page keeps data (brivane.data) and";
 /** Every way to the records names the SDK or its messages. An address such as brivane.example doesn't. */
 const KEEPS_DATA = /\bbrivane(?!\.(?!data\b))/;
 
+/** The name itself, or a text that may be used as one or as code. */
+const NAMES_DATA = /^["']?brivane(?:Data)?["']?$|\bbrivane\??\.data\b/;
+
+/** A comment, a selector or a sentence may hold the word, too. */
+function keepsData(code: string): boolean {
+  if (!KEEPS_DATA.test(code)) return false;
+  let isNamed = false;
+  const program = parseScript(code, {
+    onToken({ start, end }) {
+      isNamed ||= NAMES_DATA.test(code.slice(start, end));
+    },
+  });
+  return isNamed || !program;
+}
+
 const WEAKENS_SANITISER = /\bDOMPurify(?:\.(?:setConfig|addHook)\b|\s*=(?!=))/;
 
 const MOST_TOLD = 20;
@@ -36,7 +52,7 @@ const MOST_TOLD = 20;
 /** Why the page must not be published, or undefined when it may be. */
 export function unsafeHtmlWrite(page: PageText): string | undefined {
   const { programs } = page;
-  if (!programs.some((code) => KEEPS_DATA.test(code))) return undefined;
+  if (!programs.some(keepsData)) return undefined;
   const trustsSanitiser = !programs.some((code) => WEAKENS_SANITISER.test(code));
   const writes = programs.flatMap((code) => unsafeHtmlWrites(code, trustsSanitiser));
   if (writes.length === 0) {
