@@ -288,6 +288,17 @@ describe("the agent's verbs", () => {
     await assert.rejects(agent.click('option "closed"'), /it is disabled\.$/);
   });
 
+  test("of a list's options with the same text, the one is chosen that the uid names", async (t) => {
+    const agent = await newAgent(t);
+    await agent.visit(
+      site.page(`<select onchange="document.title = this.value"><optgroup label="Monday"><option value="Mo">11:00</optgroup>
+        <optgroup label="Tuesday"><option value="Tu">11:00<option value="noon">12:00</select>`),
+    );
+    const uid = (await agent.uid('"12:00"')) - 1;
+    await agent.act("select", { uid, option: "11:00" });
+    await agent.uid('RootWebArea "Tu"');
+  });
+
   test("a text isn't called gone while a component or a frame shows it", async (t) => {
     const agent = await newAgent(t);
     const framed = site.page("<p>Loading your bills", site.otherSite);

@@ -227,7 +227,8 @@ export function chooseOption(this: PageNode, wanted: string): Choice {
   if (!this.isConnected) {
     return { refusal: "it is no longer on the page: take a new web_snapshot", options: [] };
   }
-  const list = (this.nodeType === 3 ? this.parentElement : this).closest("select");
+  const element = this.nodeType === 3 ? this.parentElement : this;
+  const list = element.closest("select");
   if (!list) {
     const refusal = "it is no <select>: click it to open its options, then click the option";
     return { refusal, options: [] };
@@ -236,8 +237,11 @@ export function chooseOption(this: PageNode, wanted: string): Choice {
   const textOf = ({ text }: Pick<PageOption, "text">) => text.replace(/\s+/g, " ").trim();
   const all = [...list.options];
   const options = all.map(textOf);
-  const option =
-    all[options.indexOf(textOf({ text: wanted }))] ?? all.find(({ value }) => value === wanted);
+  const findIn = (some: PageOption[]) =>
+    some.find((option) => textOf(option) === textOf({ text: wanted })) ??
+    some.find(({ value }) => value === wanted);
+  // Another group of the list may have an option of the same text.
+  const option = findIn(all.filter((each) => element.contains(each))) ?? findIn(all);
   if (!option) return { refusal: `it has no option "${wanted}"`, options };
   if (option.matches(":disabled")) {
     return { refusal: `its option "${textOf(option)}" is disabled`, options };

@@ -51,11 +51,7 @@ export type PageNode = {
   selectedOptions: Iterable<PageOption>;
 };
 
-export type PageOption = Pick<PageNode, "matches"> & {
-  text: string;
-  value: string;
-  selected: boolean;
-};
+export type PageOption = PageNode & { text: string; value: string; selected: boolean };
 
 /** A document, or a shadow root, which has a host. */
 export type PageDocument = {
