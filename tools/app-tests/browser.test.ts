@@ -367,6 +367,10 @@ describe("the agent's verbs", () => {
         <b style="position: relative"><label for="one">★</label><label for="two">★★</label>
           <input type="radio" id="one" class="star"><input type="radio" id="two" class="star" onchange="location = '#stars'">
           <style>.star { position: absolute; left: 0; top: 0; opacity: 0; z-index: -1 }</style></b>
+        <label onmousedown="location = '#drawn'"><input type="checkbox" style="position: absolute; z-index: -1" onclick="return false">Drawn</label>
+        <label><input type="checkbox" style="position: absolute; clip: rect(0, 0, 0, 0)" onchange="location = '#agreed'"><a href="#terms">Terms</a></label>
+        <b style="position: relative"><label for="dot" onmousedown="location = event.target === this ? '#middle' : '#edge'">Half<i class="dot" style="z-index: 1"></i></label>
+          <input type="radio" id="dot" class="dot"><style>.dot { position: absolute; left: -1px; top: 9px; width: 1px; height: 1px; margin: 0 }</style></b>
         <input type="radio" aria-label="Far" style="position: absolute; left: -9999px" onchange="location = '#far'">
         <span onmousedown="location = '#role'"><label for="role">Role</label><input id="role" style="pointer-events: none"></span>
         <i><a href="#off" style="pointer-events: none">Next</a></i>
@@ -380,6 +384,9 @@ describe("the agent's verbs", () => {
       ["less this link", "#wraps"],
       ['"Agree"', "#hidden"],
       ['radio "★★"', "#stars"],
+      ['"Drawn"', "#drawn"],
+      ['"Terms"', "#agreed"],
+      ['"Half"', "#middle"],
       ['"Far"', "#far"],
       ['textbox "Role"', "#role"],
       ['"Tall"', "#tall"],

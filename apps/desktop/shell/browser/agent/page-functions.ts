@@ -63,8 +63,7 @@ export function findClickPoint(this: PageNode, framed?: Point): Point | string |
     place = middleOf(this);
     hit = hitAt(place);
   }
-  if (!hit || !place) return null;
-  if (holds(hit)) {
+  if (place && hit && holds(hit)) {
     const entries = "[role=option], [role*=item]";
     const controls = `a, button, [type=checkbox], [role=button], ${entries}`;
     const isInOther = (found: PageNode, others: string) =>
@@ -88,15 +87,22 @@ export function findClickPoint(this: PageNode, framed?: Point): Point | string |
     hit === element.parentElement &&
     window.getComputedStyle(element).pointerEvents === "none" &&
     !element.matches(keepsPointer);
-  if (isPassed) return place;
+  if (place && isPassed) return place;
+  // Many pages hide a checkbox, and draw its label as one. Some of them change it only when that label is
+  // clicked. The hidden boxes of a row of stars lie in one corner, each under the label of another.
   const isBox = element.matches('[type="checkbox" i], [type="radio" i]');
-  // Many pages hide a checkbox, and draw its label as one. The hidden boxes of a row of stars lie in one
-  // corner, each under the label of another.
-  const isDrawnAs = (label: PageNode) =>
-    hit?.contains(element) ||
-    label.contains(hit) ||
-    (isBox && label.contains(hitAt(middleOf(label))));
-  if ([...(element.labels ?? [])].some(isDrawnAs)) return null;
+  const labels = [...(element.labels ?? [])];
+  const onLabel = labels.flatMap((label) => {
+    const places = [place, isBox ? middleOf(label) : place];
+    // A box of one pixel lies at its label's edge, which a rating may take for the next star.
+    if (element.offsetWidth <= 1) places.reverse();
+    return places.filter((at) => label.contains(hitAt(at)));
+  });
+  if (!hit || onLabel.length > 0 || (labels.length > 0 && hit.contains(element))) {
+    // In a label, these keep the click for themselves.
+    const controls = "a, button, input, select, textarea";
+    return onLabel.find((at) => !hitAt(at)?.closest(controls)) ?? null;
+  }
   const words = hit.getAttribute("aria-label") || hit.innerText || "";
   const shown = words.replace(/\s+/g, " ").trim().slice(0, 60);
   /** Many components hold the options of a list twice: unseen for screen readers, and as drawn. */
