@@ -8,11 +8,15 @@ import {
   NAMESPACE,
   objectOf,
   resolvedOf,
+  SERVER_PREFIX,
   serversOf,
 } from "../agent/cloud-plugins/testing/plugins.ts";
 import { addMcp } from "../agent/connectors/entries.ts";
 import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
-import { readRuntimeOpencodeConfig } from "../core/state/engine-record.ts";
+import {
+  readRuntimeOpencodeConfig,
+  writeRuntimeOpencodeConfig,
+} from "../core/state/engine-record.ts";
 import { openRuntimeSqliteDatabase, runtimeDbPath } from "../core/state/runtime-database.ts";
 import { runProjectServer } from "./testing/project-server.ts";
 
@@ -54,7 +58,7 @@ test("a plugin is installed, updated and removed whole, beside the member's own 
     "skills/@/report/SKILL.md",
     "skills/@/report/run.sh",
     "notes",
-    "@-notes",
+    `${SERVER_PREFIX}notes`,
     "read context/@/house.md",
   ]);
   await access(join(plugins, "skills", NAMESPACE, "report/run.sh"), constants.X_OK);
@@ -67,7 +71,7 @@ test("a plugin is installed, updated and removed whole, beside the member's own 
   assert.partialDeepStrictEqual(await record(), { marketplaces: { works: { pluginIds: ["p1"] } } });
 
   await install([objectOf("skill", "skills/weekly/SKILL.md"), SERVERS], {}, "works");
-  assert.deepEqual(await placed(), ["skills/@/weekly/SKILL.md", "notes", "@-notes"]);
+  assert.deepEqual(await placed(), ["skills/@/weekly/SKILL.md", "notes", `${SERVER_PREFIX}notes`]);
 
   const states = { p1: "frozen", constructor: "frozen" };
   const change = async () => (await write("POST cloud-plugins/states", { states })).body.changed;
@@ -81,7 +85,7 @@ test("a plugin is installed, updated and removed whole, beside the member's own 
 
 test("an update keeps what the member set in a connector, and takes what the plugin changed", async (t) => {
   const { config, install } = await pluginServer(t);
-  const name = `${NAMESPACE}-notes`;
+  const name = `${SERVER_PREFIX}notes`;
   const update = async (notes: object) => {
     await install([serversOf({ notes })]);
     return (await readRuntimeOpencodeConfig(config)).mcp?.[name];
@@ -117,6 +121,20 @@ test("an update keeps what the member set in a connector, and takes what the plu
     assert.deepEqual(await update({ url, headers }), { ...remote, url, headers });
     await update({ url: moved.url, headers });
   }
+});
+
+test("a connector keeps the longer name that an earlier version of the app gave it, and goes by that", async (t) => {
+  const { config, install, write, placed } = await pluginServer(t);
+  await install([SERVERS]);
+  const asEarlier = <Stored>(record: Stored): Stored =>
+    JSON.parse(JSON.stringify(record).replaceAll(SERVER_PREFIX, `${NAMESPACE}-`));
+  await writeInstalledCloudPlugins(config, asEarlier);
+  await writeRuntimeOpencodeConfig(config, asEarlier);
+  const more = serversOf({ notes: { command: "notes@2" }, wiki: { command: "wiki" } });
+  await install([more], { name: "Sales and More" });
+  assert.deepEqual(await placed(), ["@-notes", `${SERVER_PREFIX}wiki`]);
+  await write("DELETE cloud-plugins/p1");
+  assert.deepEqual(await placed(), []);
 });
 
 test("a failed install leaves nothing new, and takes nothing of the version before", async (t) => {

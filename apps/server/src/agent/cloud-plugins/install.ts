@@ -13,7 +13,7 @@ import {
   readInstalledCloudPlugins,
   writeInstalledCloudPlugins,
 } from "./record.ts";
-import { removePluginFiles } from "./remove-placed.ts";
+import { removePluginFiles, serversOf } from "./remove-placed.ts";
 import type { CloudPluginResolved, PluginState } from "./resolved.ts";
 import { entryOf, sortedUnique } from "./stored-values.ts";
 
@@ -32,7 +32,8 @@ export async function installCloudPlugin(
   marketplace?: Marketplace,
 ) {
   const { plugin } = resolved;
-  const plan = await planInstall(resolved, getPluginFileReader());
+  const servers = serversOf((await installedEntry(config, plugin.id))?.files ?? []);
+  const plan = await planInstall(resolved, getPluginFileReader(), servers);
   return changes.run(async () => {
     const previous = await installedEntry(config, plugin.id);
     const fields = {

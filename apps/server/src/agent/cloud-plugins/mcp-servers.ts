@@ -5,7 +5,7 @@ import type { McpConfig } from "@ombrelay/types/mcp-config";
 import { shownCommand, shownName } from "@ombrelay/types/shown-text";
 import { isMcpName } from "../connectors/entry-rules.ts";
 import { variablesWithoutValue } from "../connectors/variables.ts";
-import { slugifyConfigObjectName } from "./placement.ts";
+import { pluginDigits, slugifyConfigObjectName } from "./placement.ts";
 import { trimmedTexts } from "./stored-values.ts";
 
 /** Stands for the plugin's own folder, which an installed plugin doesn't have. */
@@ -74,11 +74,22 @@ export function whatServerRuns(value: unknown): string | null {
   return shownCommand([...variables, ...(config.command ?? [])]);
 }
 
-/** The member's own servers share the map: the prefix keeps a plugin from replacing one of them. */
-export function pluginMcpName(given: string, objectId: string, namespace: string): string {
+/**
+ * The member's own servers share the map: the prefix keeps a plugin from replacing one of them. It is
+ * short, since a tool's name begins with its server's, and model APIs allow 64 characters in all.
+ */
+export function pluginMcpName(
+  given: string,
+  objectId: string,
+  { pluginId, installedServers }: { pluginId: string; installedServers: readonly string[] },
+): string {
   const trimmed = given.trim();
   const name = isMcpName(trimmed) ? trimmed : slugifyConfigObjectName(trimmed, objectId);
-  return name.startsWith(`${namespace}-`) ? name : `${namespace}-${name}`;
+  const digits = pluginDigits(pluginId);
+  const prefix = `plugin-${digits}-`;
+  // Earlier versions of the app gave longer names. The member's sign-in and tool settings hang on them.
+  const earlier = installedServers.find((one) => one.endsWith(`-${digits}-plugin-${name}`));
+  return earlier ?? (name.startsWith(prefix) ? name : prefix + name);
 }
 
 function normalizePluginMcpConfig(fields: Record<string, unknown>): McpConfig | undefined {

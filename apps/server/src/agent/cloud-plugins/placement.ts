@@ -28,10 +28,12 @@ export function slugifyConfigObjectName(title: string, fallback?: string): strin
   return slug === "skill" && fallback ? slugifyConfigObjectName(fallback) : slug;
 }
 
-/** The digits keep apart two plugins of one name, such as the organisation's and a colleague's. */
+/** They keep apart two plugins of one name, such as the organisation's and a colleague's. */
+export const pluginDigits = (id: string) => digestOf(id).slice(0, 8);
+
 export function pluginNamespace(name: string, id: string): string {
   const slug = slugifyConfigObjectName(name, id).replace(/-plugin$/, "");
-  return `${slug}-${digestOf(id).slice(0, 8)}-plugin`;
+  return `${slug}-${pluginDigits(id)}-plugin`;
 }
 
 const recordPath = (kind: FileObjectType, namespace: string, rest: string) =>

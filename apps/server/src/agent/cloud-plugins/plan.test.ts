@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { planInstall } from "./plan.ts";
-import { NAMESPACE, objectOf, resolvedOf, serversOf } from "./testing/plugins.ts";
+import { NAMESPACE, objectOf, resolvedOf, SERVER_PREFIX, serversOf } from "./testing/plugins.ts";
 
 const planOf = (...objects: object[]) => planInstall(resolvedOf(objects), null);
 
@@ -93,14 +93,14 @@ test("MCP servers get the engine's form and a name of the plugin's own", async (
     objectOf("mcp", null, "not JSON"),
   );
   assert.deepEqual(Object.fromEntries(servers.map(({ name, server }) => [name, server])), {
-    [`${NAMESPACE}-my-tools`]: {
+    [`${SERVER_PREFIX}my-tools`]: {
       type: "local",
       command: ["npx", "-y"],
       enabled: false,
       environment: { A: "1" },
     },
-    [`${NAMESPACE}-web`]: { type: "remote", url: "https://a.example", enabled: true, oauth: {} },
-    [`${NAMESPACE}-mcp`]: { type: "local", command: ["one"], enabled: true },
+    [`${SERVER_PREFIX}web`]: { type: "remote", url: "https://a.example", enabled: true, oauth: {} },
+    [`${SERVER_PREFIX}mcp`]: { type: "local", command: ["one"], enabled: true },
   });
   assert.match(warnings.join(), /^MCP component "mcp" could not be installed: no server config/);
 });
@@ -128,7 +128,7 @@ test("a plugin's keys are the member's variables, and what can't run is left out
   );
   assert.partialDeepStrictEqual(servers, [
     {
-      name: `${NAMESPACE}-web`,
+      name: `${SERVER_PREFIX}web`,
       server: {
         headers: {
           Key: "Bearer {env:PLAN_TEST_KEY}",

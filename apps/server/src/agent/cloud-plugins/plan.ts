@@ -42,11 +42,14 @@ type Source = {
   namespace: string;
   skillNameAt(path: string): string;
   readFile: PluginFileReader | null;
+  installedServers: readonly string[];
 };
 
+/** `installedServers` are the names of those that the plugin has already. */
 export async function planInstall(
   { plugin, memberships }: CloudPluginResolved,
   readFile: PluginFileReader | null,
+  installedServers: readonly string[] = [],
 ): Promise<InstallPlan> {
   const objects = memberships.flatMap(({ configObject }) => configObject ?? []);
   const isConfirmed = !waitsForMember(plugin);
@@ -60,7 +63,7 @@ export async function planInstall(
   const namespace = pluginNamespace(plugin.name, plugin.id);
   const allowed = objects.filter((object) => !isHeld(object));
   const skillNameAt = skillNamesOf(allowed, namespace);
-  const source = { pluginId: plugin.id, namespace, skillNameAt, readFile };
+  const source = { pluginId: plugin.id, namespace, skillNameAt, readFile, installedServers };
   const found = await inPool(allowed, FETCHES_AT_ONCE, (one) => stepsFor(one, source));
   const steps = withoutReplaced(found.flat());
   return {
@@ -121,7 +124,7 @@ const entryFor = (object: CloudConfigObject, path: string): ImportedPluginFile =
 async function stepsFor(object: CloudConfigObject, from: Source): Promise<Step[]> {
   const { objectType: kind, latestVersion: version } = object;
   const { namespace } = from;
-  if (kind === "mcp") return serverSteps(object, namespace);
+  if (kind === "mcp") return serverSteps(object, from);
   if (object.status !== "active" || !version) return [];
   if (kind === "skill") {
     const placement = placeCloudSkillObject(object.currentRelativePath, namespace);
@@ -137,7 +140,7 @@ async function stepsFor(object: CloudConfigObject, from: Source): Promise<Step[]
   return [{ entry: entryFor(object, path), content: text.endsWith("\n") ? text : `${text}\n` }];
 }
 
-async function serverSteps(object: CloudConfigObject, namespace: string): Promise<Step[]> {
+async function serverSteps(object: CloudConfigObject, from: Source): Promise<Step[]> {
   const { id, title, status, latestVersion: version } = object;
   const failed = `MCP component "${title}" could not be installed`;
   if (status !== "active") return [{ warning: `${failed} because it is not active.` }];
@@ -146,7 +149,7 @@ async function serverSteps(object: CloudConfigObject, namespace: string): Promis
   const hasNone = read.servers.size === 0 && read.warnings.length === 0;
   const missing = (hasNone ? [title] : read.unreachable).map(noServerFound);
   const steps = [...read.servers].map(([given, server]): Step => {
-    const name = pluginMcpName(given, id, namespace);
+    const name = pluginMcpName(given, id, from);
     try {
       validateMcpName(name);
       validateMcpConfig(server);

@@ -21,7 +21,7 @@ type Files = readonly ImportedPluginFile[];
 const SKILL_FOLDER = /^\.opencode\/skills\/[^/]+\/[^/]+(?=\/)/;
 const skillFolderOf = (recordPath: string) => SKILL_FOLDER.exec(recordPath)?.[0];
 
-const serversOf = (files: Files) =>
+export const serversOf = (files: Files) =>
   files.flatMap(({ objectType, path }) =>
     objectType === "mcp" ? (cloudPluginMcpNameFromPath(path) ?? []) : [],
   );

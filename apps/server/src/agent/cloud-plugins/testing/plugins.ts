@@ -27,6 +27,8 @@ export const resolvedOf = (objects: object[], plugin: object = {}): CloudPluginR
   });
 
 export const NAMESPACE = "sales-kit-f64551fc-plugin";
+/** Begins the names of its MCP servers. */
+export const SERVER_PREFIX = "plugin-f64551fc-";
 
 /**
  * Records plugins as installed, each with one skill whose id is "c". Its folder is among the
