@@ -28,7 +28,14 @@ export async function readPluginServers(defined: ReadonlyMap<string, object>) {
   const warnings: string[] = [];
   for (const [name, server] of defined) {
     const text = JSON.stringify(server);
-    const config = normalizePluginMcpConfig(JSON.parse(await withEngineReferences(text)));
+    const read = async (own?: Record<string, string>) =>
+      normalizePluginMcpConfig(JSON.parse(await withEngineReferences(text, own)));
+    const config = await read();
+    // What the entry's own environment sets, the program puts into its arguments itself. The engine doesn't
+    // know it, and the process list would show it.
+    if (config?.type === "local") {
+      Object.assign(config, { command: (await read(config.environment))?.command });
+    }
     if (text.includes(CLAUDE_PLUGIN_ROOT_VAR)) warnings.push(isLocal(name));
     else if (config) servers.set(name, config);
     else unreachable.push(name);
@@ -44,15 +51,19 @@ export const noServerFound = (name: string) =>
 
 /**
  * Plugins write a variable as "${NAME}" or "${NAME:-default}", and the engine as "{env:NAME}", which
- * has no default.
+ * has no default. One that `own` sets to another value stays as it is.
  */
-async function withEngineReferences(text: string): Promise<string> {
+async function withEngineReferences(
+  text: string,
+  own: Record<string, string> = {},
+): Promise<string> {
   const written = /\$\{(\w+)(?::-([^}]*))?\}/g;
   const references = text.replace(written, "{env:$1}");
   const unset = references === text ? [] : await variablesWithoutValue(references);
-  return text.replace(written, (_, name: string, usual?: string) =>
-    usual && unset.includes(name) ? usual : `{env:${name}}`,
-  );
+  return text.replace(written, (asWritten, name: string, usual?: string) => {
+    const reference = usual && unset.includes(name) ? usual : `{env:${name}}`;
+    return (own[name] ?? reference) === reference ? reference : asWritten;
+  });
 }
 
 /** In place of these the engine puts in a variable, or the content of a file. */

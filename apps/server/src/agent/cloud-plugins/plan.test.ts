@@ -123,6 +123,14 @@ test("a plugin's keys are the member's variables, and what can't run is left out
         web: { url: "https://a.example", headers },
         later: { type: "http", url: "" },
         local: { command: `\${CLAUDE_PLUGIN_ROOT}/run` },
+        bridge: {
+          command: "npx",
+          args: ["bridge", `Authorization:\${PLAN_TEST_HEADER}`, `\${PLAN_TEST_KEY}`],
+          env: {
+            PLAN_TEST_HEADER: `Bearer \${PLAN_TEST_KEY}`,
+            PLAN_TEST_KEY: `\${PLAN_TEST_KEY}`,
+          },
+        },
       }),
     ),
   );
@@ -138,8 +146,19 @@ test("a plugin's keys are the member's variables, and what can't run is left out
         },
       },
     },
+    {
+      name: `${SERVER_PREFIX}bridge`,
+      server: {
+        // The plugin's own value is left to the program, out of the process list's sight.
+        command: ["npx", "bridge", `Authorization:\${PLAN_TEST_HEADER}`, "{env:PLAN_TEST_KEY}"],
+        environment: {
+          PLAN_TEST_HEADER: "Bearer {env:PLAN_TEST_KEY}",
+          PLAN_TEST_KEY: "{env:PLAN_TEST_KEY}",
+        },
+      },
+    },
   ]);
-  assert.deepEqual([servers.length, warnings.length], [1, 2]);
+  assert.deepEqual([servers.length, warnings.length], [2, 2]);
   assert.match(warnings.join(), /"local" uses .*"later" could not/);
 });
 
