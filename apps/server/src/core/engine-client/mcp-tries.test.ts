@@ -29,3 +29,25 @@ test("a server that takes long to start is left to it, and one that failed is tr
   now += 60_000;
   assert.equal(tries.isDue("notes"), true);
 });
+
+test("a program that stays silent is left alone for as long again, and for ten minutes at most", (t) => {
+  let now = 0;
+  t.mock.method(performance, "now", () => now);
+  const tries = createMcpTries();
+  for (const [minute, dueMinute] of [
+    [0, 2],
+    [2, 6],
+    [6, 14],
+    [14, 25],
+    [60, 71],
+  ] as const) {
+    now = minute * 60_000;
+    const { end } = tries.begin("notes", { isProgram: true });
+    now += 60_000;
+    end({ name: "notes", status: "failed" });
+    now = dueMinute * 60_000 - 1;
+    assert.equal(tries.isDue("notes"), false, `begun after ${minute} minutes`);
+    now += 1;
+    assert.equal(tries.isDue("notes"), true, `begun after ${minute} minutes`);
+  }
+});

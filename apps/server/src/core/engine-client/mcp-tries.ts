@@ -12,6 +12,11 @@ const PATIENCE_MS = 5000;
 const PAUSE_MS = 10_000;
 /** A program may be downloaded at its start, which another try would begin anew. */
 const SLOW_START_MS = 60_000;
+/**
+ * The longest time between two tries of a program that stays silent. It may be waiting for the member's
+ * sign-in, for which each start opens another page in the browser.
+ */
+const LONGEST_PAUSE_MS = 10 * 60_000;
 
 export type McpTries = ReturnType<typeof createMcpTries>;
 
@@ -33,8 +38,8 @@ export function createMcpTries(longestWaitMs = PATIENCE_MS) {
      * Meanwhile the engine has them switched off.
      */
     firstStarts: new Map<string, Promise<unknown>>(),
-    /** Call it as a server is handed to the engine. */
-    begin(name: string) {
+    /** Call it as a server is handed to the engine. `isProgram` says that the engine starts it. */
+    begin(name: string, { isProgram = false } = {}) {
       const triedAt = steadyNow();
       const silentSince = unconnected.get(name)?.silentSince ?? triedAt;
       const latest: Try = { triedAt, dueAt: triedAt + SLOW_START_MS, silentSince };
@@ -45,8 +50,13 @@ export function createMcpTries(longestWaitMs = PATIENCE_MS) {
         /** Call it with what came of it, unless the engine was reloaded meanwhile. */
         end({ status }: EngineMcpRegistration): void {
           if (unconnected.get(name) !== latest) return;
-          latest.dueAt = triedAt + PAUSE_MS;
-          const isInTime = steadyNow() - triedAt < longestWaitMs;
+          const now = steadyNow();
+          // One that failed sooner has ended by itself.
+          const wasSilent = isProgram && now >= latest.dueAt;
+          latest.dueAt = wasSilent
+            ? now + Math.min(now - silentSince, LONGEST_PAUSE_MS)
+            : triedAt + PAUSE_MS;
+          const isInTime = now - triedAt < longestWaitMs;
           if (status !== "failed" && (status || isInTime)) unconnected.delete(name);
           if (isInTime) latest.silentSince = undefined;
         },

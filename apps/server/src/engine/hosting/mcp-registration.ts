@@ -111,7 +111,8 @@ export async function syncRuntimeMcpToOpencodeEngine(
   const registering = mapBounded(Object.entries(posted), async ([name, entry]) => {
     const rail = name === OMBRELAY_CLOUD_MCP_NAME ? config.rail : undefined;
     const onPost = (isAccepted: boolean) => rail?.recordRegistrationPost(workspace, isAccepted);
-    const { patienceMs, end } = config.mcpTries.begin(name);
+    const isProgram = fieldsOf(entry)["type"] === "local";
+    const { patienceMs, end } = config.mcpTries.begin(name, { isProgram });
     const registered = postMcpEntryWithRetry(address, headers, name, entry, onPost);
     answers.push(registered);
     void registered.then((registration) => isCurrent() && end(registration));
