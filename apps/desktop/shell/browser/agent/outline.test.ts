@@ -93,6 +93,22 @@ test("the outline tells whether a box is ticked, and what else is chosen, open, 
   }
 });
 
+test("an empty field's line holds its hint, unless its name says the same", () => {
+  const hinted = (name: string, value: string) => {
+    const hint = { value: "DD.MM.YYYY" };
+    const sources = [
+      { type: "placeholder", attribute: "aria-placeholder" },
+      { type: "placeholder", value: hint, attributeValue: hint },
+    ];
+    const more = { name: { value: name, sources }, value: { value } };
+    return outlineOf(frameOf([1, "textbox", name, [], more]))[0]?.text;
+  };
+  assert.equal(hinted("Born", ""), '[1] textbox "Born" placeholder="DD.MM.YYYY"');
+  assert.equal(hinted("", ""), '[1] textbox placeholder="DD.MM.YYYY"');
+  assert.equal(hinted("DD.MM.YYYY", ""), '[1] textbox "DD.MM.YYYY"');
+  assert.equal(hinted("Born", "31.12.1999"), '[1] textbox "Born" value="31.12.1999"');
+});
+
 test("an empty editor without a role or a label has a line that says what it is", () => {
   const properties = (...names: string[]) => ({
     properties: names.map((name) => ({ name, value: { value: true } })),

@@ -2,7 +2,7 @@
 import { shortened } from "@ombrelay/foundation/values/cut";
 import { shownName } from "@ombrelay/types/shown-text";
 import type { Protocol } from "devtools-protocol";
-import { withoutLayoutMarks } from "./page-words.ts";
+import { pageWords, withoutLayoutMarks } from "./page-words.ts";
 
 export type AXNode = Protocol.Accessibility.AXNode;
 
@@ -99,7 +99,9 @@ export function outlineOf(page: Frame): Line[] {
       const isShown = !isNamingLabel && (name !== "" || value !== "" || !isWrapper || isEditor);
       if (isShown) {
         const [title, content] = [shownName(withoutLayoutMarks(name)), shownName(value)];
-        const shown = `${role}${title && ` "${title}"`}${content && ` value="${content}"`}`;
+        const hint = value.trim() ? "" : placeholderOf(node);
+        const placeholder = name.includes(hint) ? "" : ` placeholder="${pageWords(hint)}"`;
+        const shown = `${role}${title && ` "${title}"`}${content && ` value="${content}"`}${placeholder}`;
         const uid = lines.length + 1;
         const states = `${isEditor ? " editable=true" : ""}${statesOf(node)}`;
         const text = `${"  ".repeat(depth)}[${uid}] ${shown}${states}`;
@@ -122,6 +124,10 @@ export function outlineOf(page: Frame): Line[] {
 }
 
 const textOf = (field?: Protocol.Accessibility.AXValue) => String(field?.value ?? "");
+
+/** The tree has it only among what the field's name could have been taken from. */
+const placeholderOf = ({ name }: AXNode) =>
+  textOf(name?.sources?.find(({ type, value }) => type === "placeholder" && value)?.attributeValue);
 
 /** An icon font draws pictures for letters without a meaning. Only the tooltip says what they stand for. */
 function withIconsNamed(name: string, tooltip: string) {
