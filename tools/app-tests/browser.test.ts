@@ -359,6 +359,34 @@ describe("the agent's verbs", () => {
     assert.match(await agent.text("snapshot"), /Dear Ann.*"Bo7"/s);
   });
 
+  test("several lines become blocks in a block editor, and are typed where a page takes no paste", async (t) => {
+    const agent = await newAgent(t);
+    const field = (text: string) =>
+      `<section role="textbox" aria-label="Block" contenteditable>${text}</section>`;
+    await agent.visit(
+      site.page(`${["one", "two", "three", "chat"].map(field).join("")}<script>
+        document.onpaste = (event) => {
+          event.preventDefault();
+          const field = event.target;
+          if (field.innerText.trim() || !field.nextElementSibling.matches("section")) return;
+          for (const line of event.clipboardData.getData("text/plain").split("\\n")) {
+            field.before(field.cloneNode());
+            field.previousSibling.textContent = line;
+          }
+          field.remove();
+        };</script>`),
+    );
+    assert.match(await agent.fill('"two"', "2a\n2b"), /^Filled \[\d+\] "Block"$/);
+    assert.match(await agent.fill('"chat"', "Hello\nAnn"), /^Filled \[\d+\] "Block"$/);
+    assert.deepEqual((await agent.text("snapshot")).match(/(?<=value=").*(?=")/g), [
+      "one",
+      "2a",
+      "2b",
+      "three",
+      String.raw`Hello\nAnn`,
+    ]);
+  });
+
   test("a click reaches what wraps, what is taller than the view and what a header or its label hides", async (t) => {
     const agent = await newAgent(t);
     await agent.visit(

@@ -191,6 +191,22 @@ export function readyToFill(this: PageNode, text: string): Readiness {
   return { takes: isField ? "line" : "content" };
 }
 
+/**
+ * Deletes what is selected, and gives the page the text as a paste, without the clipboard. Returns what was
+ * left before the paste. Null for a single line, and for a field with paragraphs of its own: nothing is done.
+ */
+export function pasteLines(this: PageNode, text: string): string | null {
+  const paragraphs = "p, div, li, pre, blockquote, h1, h2, h3, h4, h5, h6";
+  if (!text.includes("\n") || this.querySelector(paragraphs)) return null;
+  this.ownerDocument.execCommand("delete");
+  const left = this.innerText ?? "";
+  const clipboardData = new window.DataTransfer();
+  clipboardData.setData("text/plain", text);
+  const options = { clipboardData, bubbles: true, cancelable: true, composed: true };
+  this.dispatchEvent(new window.ClipboardEvent("paste", options));
+  return left;
+}
+
 export function hasFocus(this: PageNode): boolean {
   return this.getRootNode().activeElement === this;
 }

@@ -71,6 +71,7 @@ export type PageDocument = {
     filter: (node: PageNode) => number,
   ): { nextNode(): PageNode | null };
   getSelection(): { selectAllChildren(node: PageNode): void } | null;
+  execCommand(name: "delete"): void;
   dispatchEvent(event: Event): void;
 };
 
@@ -82,6 +83,8 @@ type PageRange = {
 export type PageGlobal = {
   Range: new () => PageRange;
   HTMLInputElement: { prototype: object };
+  DataTransfer: new () => { setData(type: string, data: string): void };
+  ClipboardEvent: new (type: string, options: object) => Event;
   document: PageDocument;
   getSelection(): { modify(...how: ["move", "forward", "documentboundary"]): void } | null;
   innerWidth: number;
