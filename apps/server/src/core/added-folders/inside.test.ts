@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, rm, stat, symlink } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { foldersHolding, ignoresCase, isInsideFolder } from "./inside.ts";
+import { foldersHolding, ignoresCase, isInsideAddedFolder } from "./inside.ts";
 import { createSecretCheck } from "./secret-files.ts";
 
 test("an added folder holds its files in any Unicode form, and in any case where its disk ignores it", async () => {
@@ -19,9 +19,9 @@ test("an added folder holds its files in any Unicode form, and in any case where
     // A link of that name is another entry, though it leads to the same folder.
     if (!diskIgnoresCase) await symlink(folder, other);
     assert.equal(await ignoresCase(folder), diskIgnoresCase);
-    assert.equal(await isInsideFolder(folder, join(root, "CAFÉ", "a")), diskIgnoresCase);
-    assert.ok(await isInsideFolder(folder, join(root, "Cafe\u0301", "a")));
-    assert.ok(!(await isInsideFolder(folder, `${folder} 2`)));
+    assert.equal(await isInsideAddedFolder(folder, join(root, "CAFÉ", "a")), diskIgnoresCase);
+    assert.ok(await isInsideAddedFolder(folder, join(root, "Cafe\u0301", "a")));
+    assert.ok(!(await isInsideAddedFolder(folder, `${folder} 2`)));
     assert.deepEqual(await foldersHolding([root, "/elsewhere", folder], folder), [root, folder]);
   } finally {
     await rm(root, { recursive: true });

@@ -31,7 +31,7 @@ export function createInsideCheck(
 export const nfc = (path: string): string => path.normalize("NFC");
 
 /** For folders a member added: in any Unicode form, and in any letter case where the disk ignores it. */
-export async function isInsideFolder(
+export async function isInsideAddedFolder(
   folder: string,
   path: string,
   platform: NodeJS.Platform = process.platform,
@@ -45,13 +45,13 @@ export async function isInsideFolder(
 }
 
 export async function isInsideAny(folders: readonly string[], path: string): Promise<boolean> {
-  for (const folder of folders) if (await isInsideFolder(folder, path)) return true;
+  for (const folder of folders) if (await isInsideAddedFolder(folder, path)) return true;
   return false;
 }
 
 /** Those of the folders that hold the path, in their order. */
 export async function foldersHolding(folders: readonly string[], path: string): Promise<string[]> {
-  const holding = await Promise.all(folders.map((folder) => isInsideFolder(folder, path)));
+  const holding = await Promise.all(folders.map((folder) => isInsideAddedFolder(folder, path)));
   return folders.filter((_, index) => holding[index]);
 }
 

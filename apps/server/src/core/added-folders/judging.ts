@@ -3,7 +3,7 @@ import { realpath } from "node:fs/promises";
 import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
 import { plenvoFolders, type Roots } from "@ombrelay/foundation/layout/folder-layout";
-import { isInsideFolder, nfc } from "./inside.ts";
+import { isInsideAddedFolder, nfc } from "./inside.ts";
 import { realPathNow, withoutExtendedPrefix, withWholeRoot } from "./real-place.ts";
 
 export type FolderVerdict =
@@ -56,8 +56,8 @@ async function meetsOwnFolders(folder: string, roots: Roots) {
   const { platform } = roots;
   for (const own of plenvoFolders(roots).protected) {
     const real = realPathNow(own, ".", platform);
-    if (await isInsideFolder(real, folder, platform)) return true;
-    if (await isInsideFolder(folder, real, platform)) return true;
+    if (await isInsideAddedFolder(real, folder, platform)) return true;
+    if (await isInsideAddedFolder(folder, real, platform)) return true;
   }
   return false;
 }

@@ -3,7 +3,7 @@ import { opendir } from "node:fs/promises";
 import { join } from "node:path";
 import { pathOnDisk } from "@ombrelay/foundation/files/look-up";
 import { searchable } from "@ombrelay/foundation/values/texts";
-import { isInsideFolder } from "./inside.ts";
+import { isInsideAddedFolder } from "./inside.ts";
 
 /** The most entries that are visited, in all folders together. */
 const MOST_ENTRIES = 20_000;
@@ -126,7 +126,8 @@ async function* entriesOf(folder: string) {
 /** Whether this exact folder was removed, in any spelling. A removed parent doesn't count. */
 async function isRemoved(folder: string, removed: readonly string[]) {
   for (const other of removed) {
-    if ((await isInsideFolder(other, folder)) && (await isInsideFolder(folder, other))) return true;
+    if ((await isInsideAddedFolder(other, folder)) && (await isInsideAddedFolder(folder, other)))
+      return true;
   }
   return false;
 }

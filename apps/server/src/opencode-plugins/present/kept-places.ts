@@ -1,7 +1,7 @@
 // In a folder that a member added to a chat, the agent may read, copy, create and change files. It
 // may not delete, move or rename one, nor write where a file would later run by itself.
 import { basename, dirname, join, relative } from "node:path";
-import { isInsideFolder } from "../../core/added-folders/inside.ts";
+import { isInsideAddedFolder } from "../../core/added-folders/inside.ts";
 import { keptRefusal } from "./refusals.ts";
 import { judgePlaces, type ToolCall } from "./tool-calls.ts";
 import { wildcardsOf } from "./wildcards.ts";
@@ -27,7 +27,7 @@ export async function refuseKeptInAddedFolders(
   });
   await judgePlaces({ placesOf }, [...new Set([...written, ...gone])], async (place) => {
     for (const folder of addedFolders) {
-      if (isKeptPlace(folder, place) && (await isInsideFolder(folder, place))) {
+      if (isKeptPlace(folder, place) && (await isInsideAddedFolder(folder, place))) {
         throw new Error(keptRefusal(place, "settings"));
       }
     }
@@ -38,7 +38,8 @@ async function overlapsAny(folders: readonly string[], place: string) {
   const wildcards = wildcardsOf(place);
   for (const folder of folders) {
     if (wildcards?.mayMeet(folder)) return true;
-    if ((await isInsideFolder(folder, place)) || (await isInsideFolder(place, folder))) return true;
+    if ((await isInsideAddedFolder(folder, place)) || (await isInsideAddedFolder(place, folder)))
+      return true;
   }
   return false;
 }
