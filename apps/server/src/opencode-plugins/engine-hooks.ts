@@ -1,5 +1,5 @@
 // What the engine lets its plugins do: the hooks that the plugins here implement.
-import type { ChatMessage } from "./present/chat-messages.ts";
+import type { ChatMessage } from "../core/engine-client/chat-messages.ts";
 import type { BeforeToolCall } from "./present/tool-calls.ts";
 
 /** What the engine hands its plugins to call its own API. It returns a failure as `error`. */

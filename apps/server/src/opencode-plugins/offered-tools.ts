@@ -1,6 +1,6 @@
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
+import { toolLeftOut } from "../core/engine-client/permission-rules.ts";
 import type { EngineClient } from "./engine-hooks.ts";
-import { toolLeftOut } from "./present/engine-permission.ts";
 
 /**
  * Returns a check of whether the engine offers a tool, so that the prompt promises no other. The

@@ -5,8 +5,8 @@ import { messageOf } from "@ombrelay/foundation/values/errors";
 import { createRecent } from "@ombrelay/foundation/values/recent";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import * as z from "zod";
+import { type ChatMessage, isHidden } from "../core/engine-client/chat-messages.ts";
 import type { EngineHooks, PluginInput } from "./engine-hooks.ts";
-import { type ChatMessage, isHidden } from "./present/chat-messages.ts";
 import { createPresentContext } from "./present/feature.ts";
 import { askAboutImage, findKeptImage } from "./vision/ask-about-image.ts";
 

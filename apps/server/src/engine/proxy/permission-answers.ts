@@ -10,7 +10,7 @@ import { pathTextOf } from "@ombrelay/foundation/values/texts";
 import { findChatUpwards } from "../../core/engine-client/chat-ancestors.ts";
 import { type ChatEvent, readChatEvent } from "../../core/engine-client/chat-events.ts";
 import type { EngineClient, PermissionRule } from "../../core/engine-client/client.ts";
-import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts";
+import { ruleAction } from "../../core/engine-client/permission-rules.ts";
 
 export type PermissionRequest = Extract<ChatEvent, { kind: "permission" }>;
 type Heard = { request: PermissionRequest; isAnswered: Promise<boolean> };

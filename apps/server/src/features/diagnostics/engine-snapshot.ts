@@ -3,9 +3,9 @@ import { readBodyWithin } from "@ombrelay/foundation/async/bounded-read";
 import * as z from "zod";
 import { REQUIRED_CLOUD_AGENT_TOOL_IDS } from "../../agent/connectors/tool-denies.ts";
 import type { PermissionRule } from "../../core/engine-client/client.ts";
+import { ruleAction } from "../../core/engine-client/permission-rules.ts";
+import { wildcardMatches } from "../../core/engine-client/wildcards.ts";
 import type { loopbackFetch } from "../../core/http/outbound.ts";
-import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts";
-import { wildcardMatches } from "../../opencode-plugins/present/wildcards.ts";
 
 export const APP_AGENT = "ombrelay";
 

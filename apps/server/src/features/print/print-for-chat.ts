@@ -7,7 +7,7 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import type { PrintOutcome, PrintPort } from "../../core/desktop-slots/print-port.ts";
 import type { ChatPlace } from "../../core/engine-client/chats-of-projects.ts";
-import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts";
+import { ruleAction } from "../../core/engine-client/permission-rules.ts";
 import { guardedPath } from "../../opencode-plugins/present/guards.ts";
 
 type Rules = Parameters<typeof ruleAction>[0];

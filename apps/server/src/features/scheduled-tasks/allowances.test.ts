@@ -5,7 +5,7 @@ import { test } from "node:test";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import type { AllowScope } from "@ombrelay/types/scheduled-tasks";
 import { addMcp, removeMcp } from "../../agent/connectors/entries.ts";
-import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts";
+import { ruleAction } from "../../core/engine-client/permission-rules.ts";
 import { allowancesToAdd, checkAttachedAllowances, withAllowances } from "./allowances.ts";
 import { neededOf, runRules } from "./run-rules.ts";
 import { openTaskDesk } from "./testing/task-desk.ts";

@@ -9,11 +9,11 @@ import {
   isAbortedError,
   readChatEvent,
 } from "../../core/engine-client/chat-events.ts";
+import { chatMessages, isHiddenWith } from "../../core/engine-client/chat-messages.ts";
 import type { EngineClient } from "../../core/engine-client/client.ts";
+import { CONTINUATION_MARK, nextContinuation } from "../../core/engine-client/cut-replies.ts";
+import { nextGoalRound, ROUND_MARK } from "../../core/engine-client/goal-rounds.ts";
 import type { PermissionAnswers } from "../../engine/proxy/permission-answers.ts";
-import { chatMessages, isHiddenWith } from "../../opencode-plugins/present/chat-messages.ts";
-import { CONTINUATION_MARK, nextContinuation } from "../../opencode-plugins/present/cut-replies.ts";
-import { nextGoalRound, ROUND_MARK } from "../../opencode-plugins/present/goal-rounds.ts";
 import { CONNECTION_BROKE, type EventWatch } from "./event-watch.ts";
 import { logFailure } from "./needs.ts";
 import { ENGINE_STOPPED, failed, failureMessage, type RunOutcome, STOPPED } from "./outcome.ts";

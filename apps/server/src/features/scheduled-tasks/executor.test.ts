@@ -7,14 +7,14 @@ import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { addedFoldersFile } from "../../core/added-folders/engine-rules.ts";
 import { readChatFoldersAt } from "../../core/added-folders/read-record.ts";
+import { CONTINUATION_MARK } from "../../core/engine-client/cut-replies.ts";
+import { ROUND_MARK } from "../../core/engine-client/goal-rounds.ts";
 import { writeStoredLocale, writeStoredOrgControls } from "../../core/state/app-rows.ts";
 import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { runtimeDbPath } from "../../core/state/runtime-database.ts";
 import { writeOmbrelayAppConfig } from "../../core/state/settings-documents.ts";
 import { noteEngineBinary } from "../../engine/configuration/file.ts";
 import { createPermissionAnswers } from "../../engine/proxy/permission-answers.ts";
-import { CONTINUATION_MARK } from "../../opencode-plugins/present/cut-replies.ts";
-import { ROUND_MARK } from "../../opencode-plugins/present/goal-rounds.ts";
 import { until } from "../../testing/until.ts";
 import { at, DAILY, MINUTE, openTaskDesk, type TaskDesk } from "./testing/task-desk.ts";
 

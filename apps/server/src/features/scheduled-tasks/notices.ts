@@ -1,7 +1,7 @@
 // Tells the desktop what the member should be notified of. Nothing waits for it or fails with it.
 import type { ScheduledRun, ScheduledTask } from "@ombrelay/types/scheduled-tasks";
+import { ruleAction } from "../../core/engine-client/permission-rules.ts";
 import { readStoredLocale } from "../../core/state/app-rows.ts";
-import { ruleAction } from "../../opencode-plugins/present/engine-permission.ts";
 import { logFailure, type TaskContext } from "./needs.ts";
 import type { RunOutcome } from "./outcome.ts";
 import { NEEDS_PERSON, runRules } from "./run-rules.ts";

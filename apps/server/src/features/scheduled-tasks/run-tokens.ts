@@ -6,9 +6,9 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { EXECUTE_CAPABILITY_PERMISSION } from "@ombrelay/types/capabilities";
 import type { RunAllowances } from "@ombrelay/types/scheduled-tasks";
 import { findChatUpwards } from "../../core/engine-client/chat-ancestors.ts";
+import { chatMessages } from "../../core/engine-client/chat-messages.ts";
 import type { EngineClient } from "../../core/engine-client/client.ts";
 import { ApiError } from "../../core/http/errors.ts";
-import { chatMessages } from "../../opencode-plugins/present/chat-messages.ts";
 import { logFailure, type TaskContext } from "./needs.ts";
 
 /** A token lasts fifteen minutes. */

@@ -11,8 +11,8 @@ import {
   MAX_LISTED_FILES,
 } from "../../agent/attachment-extractors/lines/line-budget.ts";
 import { isAbortedError } from "../../core/engine-client/chat-events.ts";
+import { type ChatMessage, isHidden } from "../../core/engine-client/chat-messages.ts";
 import type { EngineHooks } from "../engine-hooks.ts";
-import { type ChatMessage, isHidden } from "../present/chat-messages.ts";
 import type { PresentContext } from "../present/feature.ts";
 import { fileVersion } from "../present/file-version.ts";
 import { attachmentsDirFor } from "../present/scratch-and-inbox.ts";

@@ -8,7 +8,7 @@ import { homeFolder } from "@ombrelay/foundation/process/home-folder";
 import { FOLDER_BOUNDARY_REFUSAL_TAG } from "@ombrelay/types/refusal-tags";
 import * as z from "zod";
 import { realPathOf } from "../../core/added-folders/real-place.ts";
-import { ruleAction } from "../present/engine-permission.ts";
+import { ruleAction } from "../../core/engine-client/permission-rules.ts";
 import { ownPlacesChecker } from "../present/own-places.ts";
 import { createPlenvoFoldersGuard } from "../present/plenvo-folders-guard.ts";
 import { readToolCall } from "../present/tool-calls.ts";

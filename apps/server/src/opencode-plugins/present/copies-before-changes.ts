@@ -12,8 +12,8 @@ import { isInside, isInsideAny, nfc } from "../../core/added-folders/inside.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { copyFailedRefusal } from "./refusals.ts";
 import { STEMS } from "./shell/values.ts";
+import { hasWildcards, matchesName, wildcardsOf } from "./shell-wildcards.ts";
 import { callKey, judgePlaces, WRITE_TOOLS } from "./tool-calls.ts";
-import { hasWildcards, matchesName, wildcardsOf } from "./wildcards.ts";
 
 /** Where the copy of a file lies: at its full path below the copies folder, a drive as its letter. */
 export function keptCopyPath(

@@ -2,8 +2,8 @@
 // is given and what it can add.
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import type { PromptSections } from "../../agent/prompts/compose.ts";
+import type { ChatMessage } from "../../core/engine-client/chat-messages.ts";
 import type { EngineEvent, EngineHooks, PluginInput } from "../engine-hooks.ts";
-import type { ChatMessage } from "./chat-messages.ts";
 import { createChatOfCall } from "./chat-of-call.ts";
 import { type ChatReach, readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
 import type { Guard } from "./tool-calls.ts";

@@ -36,8 +36,8 @@ import {
   runRefusal,
   unreadableRecordRefusal,
 } from "./refusals.ts";
+import { wildcardsOf } from "./shell-wildcards.ts";
 import { changePaths, commandFolder, type Guard, judgePlaces } from "./tool-calls.ts";
-import { wildcardsOf } from "./wildcards.ts";
 
 export type GuardOptions = {
   /** The folder that this instance of the plugin serves. */

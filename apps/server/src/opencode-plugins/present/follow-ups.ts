@@ -1,8 +1,9 @@
 // When a chat goes idle, a feature may make the agent go on with a hidden message.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { findProjectOfFolder } from "@ombrelay/foundation/workspaces/ids";
+import { chatMessages, memberTarget } from "../../core/engine-client/chat-messages.ts";
+import { nextContinuation } from "../../core/engine-client/cut-replies.ts";
 import { callLocalServer, projectIdOf } from "../loopback-call.ts";
-import { chatMessages, memberTarget } from "./chat-messages.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 
 /** Returns the function to call for an idle chat. It sends at most one message and never throws. */
@@ -48,3 +49,5 @@ export function createFollowUps(
       console.warn(`[ombrelay-present] could not follow up on chat ${chat}`, error);
     });
 }
+
+export const createCutReplies = (): PresentFeature => ({ followUp: nextContinuation });

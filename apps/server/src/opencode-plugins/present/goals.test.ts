@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { ChatMessage } from "../../core/engine-client/chat-messages.ts";
+import { goalState, nextGoalRound, ROUND_MARK } from "../../core/engine-client/goal-rounds.ts";
 import type { ToolContext } from "../engine-hooks.ts";
-import type { ChatMessage } from "./chat-messages.ts";
-import { goalState, nextGoalRound, ROUND_MARK } from "./goal-rounds.ts";
 import { createGoals } from "./goals.ts";
 
 const model = { providerID: "brivane", modelID: "m" };

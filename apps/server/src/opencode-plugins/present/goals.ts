@@ -2,15 +2,15 @@
 // it. The tool stores nothing: its completed calls in the chat are the goal's record.
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import * as z from "zod";
-import type { ToolContext } from "../engine-hooks.ts";
-import { chatMessages } from "./chat-messages.ts";
-import type { PresentContext, PresentFeature } from "./feature.ts";
+import { chatMessages } from "../../core/engine-client/chat-messages.ts";
 import {
   goalState,
   MOST_GOAL_ROUNDS,
   nextGoalRound,
   ROUNDS_BEFORE_BLOCKED,
-} from "./goal-rounds.ts";
+} from "../../core/engine-client/goal-rounds.ts";
+import type { ToolContext } from "../engine-hooks.ts";
+import type { PresentContext, PresentFeature } from "./feature.ts";
 
 export function createGoals({
   client,

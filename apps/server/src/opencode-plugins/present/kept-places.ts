@@ -3,8 +3,8 @@
 import { basename, dirname, join, relative } from "node:path";
 import { isInsideAddedFolder } from "../../core/added-folders/inside.ts";
 import { keptRefusal } from "./refusals.ts";
+import { wildcardsOf } from "./shell-wildcards.ts";
 import { judgePlaces, type ToolCall } from "./tool-calls.ts";
-import { wildcardsOf } from "./wildcards.ts";
 
 /**
  * Refuses a call that would delete or move a file in an added folder, or write a protected place

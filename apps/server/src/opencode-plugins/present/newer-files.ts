@@ -9,7 +9,7 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { createRecent } from "@ombrelay/foundation/values/recent";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { realPathOf } from "../../core/added-folders/real-place.ts";
-import { chatMessages } from "./chat-messages.ts";
+import { chatMessages } from "../../core/engine-client/chat-messages.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { type FoundFile, fileAt } from "./file-version.ts";
 import { newerFileRefusal } from "./refusals.ts";

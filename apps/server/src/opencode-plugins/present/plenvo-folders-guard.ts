@@ -12,8 +12,8 @@ import {
   plenvoSecretRefusal,
   plenvoWorkspaceRefusal,
 } from "./refusals.ts";
+import { wildcardsOf } from "./shell-wildcards.ts";
 import { type Guard, judgePlaces, SEARCH_TOOLS, WRITE_TOOLS } from "./tool-calls.ts";
-import { wildcardsOf } from "./wildcards.ts";
 
 /** The engine's environment holds the server's token. */
 const ENVIRONMENT = "/proc/self/environ";

@@ -12,7 +12,7 @@ import {
 } from "@ombrelay/types/mcp-tool-names";
 import { isInsideAny } from "../../core/added-folders/inside.ts";
 import { externalDirectoryKey } from "../../core/engine-client/folder-pattern.ts";
-import { ruleAction, rulesFor } from "./engine-permission.ts";
+import { ruleAction, rulesFor } from "../../core/engine-client/permission-rules.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import {
   connectorNotReadyRefusal,

@@ -2,9 +2,9 @@
 // a tool that the organisation has switched off unusable from the next call on.
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { wildcardMatches } from "../../core/engine-client/wildcards.ts";
 import { callLocalServer } from "../loopback-call.ts";
 import type { BeforeToolCall } from "../present/tool-calls.ts";
-import { wildcardMatches } from "../present/wildcards.ts";
 
 const LIMIT_MS = 3000;
 

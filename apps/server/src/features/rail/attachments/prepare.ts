@@ -8,7 +8,7 @@ import { messageOf } from "@ombrelay/foundation/values/errors";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { MAX_ATTACH_BYTES } from "@ombrelay/types/limits";
 import type { PermissionRule } from "../../../core/engine-client/client.ts";
-import { ruleAction } from "../../../opencode-plugins/present/engine-permission.ts";
+import { ruleAction } from "../../../core/engine-client/permission-rules.ts";
 import { guardedPath } from "../../../opencode-plugins/present/guards.ts";
 import { CONTENT_TYPES } from "./content-types.ts";
 

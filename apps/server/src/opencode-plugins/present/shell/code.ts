@@ -1,6 +1,6 @@
 // What the code does that a command gives an interpreter: what it takes away, writes and runs. It is
 // read statement by statement, and a variable stands for the texts that it was last given.
-import { hasWildcards } from "../wildcards.ts";
+import { hasWildcards } from "../shell-wildcards.ts";
 import { statementsOf, stringsIn } from "./code-strings.ts";
 import { SHELLS } from "./programs.ts";
 import { lastName, TEMPORARY_FILE } from "./values.ts";

@@ -1,7 +1,7 @@
 // The one reading of a shell command, as its shell would run it: statement by statement, with the
 // folders it changes to, its variables and the commands inside it. It can't know what a program
 // computes while it runs.
-import { hasWildcards } from "../wildcards.ts";
+import { hasWildcards } from "../shell-wildcards.ts";
 import { takenBy, writtenBy } from "./changes.ts";
 import { readProgram } from "./code.ts";
 import { isCode, isInterpreter, stringsIn } from "./code-strings.ts";

@@ -1,6 +1,5 @@
 // A reply that the model's output limit cut off is continued, without the member having to ask.
 import { type ChatMessage, isHiddenWith } from "./chat-messages.ts";
-import type { PresentFeature } from "./feature.ts";
 
 const MOST_IN_A_ROW = 3;
 
@@ -16,5 +15,3 @@ export function nextContinuation(messages: readonly ChatMessage[]): string | und
   const sent = latest.filter((message) => isHiddenWith(CONTINUATION_MARK, message));
   return sent.length < MOST_IN_A_ROW ? CONTINUATION : undefined;
 }
-
-export const createCutReplies = (): PresentFeature => ({ followUp: nextContinuation });

@@ -2,7 +2,7 @@
 // the chat's messages each time and stored nowhere else, so it survives a restart.
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
-import { isAbortedError } from "../../core/engine-client/chat-events.ts";
+import { isAbortedError } from "./chat-events.ts";
 import {
   type ChatMessage,
   isHidden,

@@ -1,30 +1,5 @@
-/**
- * Whether the whole text matches the pattern, where "*" matches any run of characters and "?" one.
- * Not a regular expression, which a pattern with many "*" would make backtrack forever.
- */
-export function wildcardMatches(text: string, pattern: string): boolean {
-  const [given, wanted] = [text.replaceAll("\\", "/"), pattern.replaceAll("\\", "/")];
-  let at = 0;
-  let next = 0;
-  /** The last "*", and how far the text is taken to be covered by it. */
-  let star = -1;
-  let covered = 0;
-  while (at < given.length) {
-    if (wanted[next] === "*") {
-      star = next;
-      covered = at;
-      next += 1;
-    } else if (next < wanted.length && (wanted[next] === "?" || wanted[next] === given[at])) {
-      at += 1;
-      next += 1;
-    } else if (star >= 0) {
-      covered += 1;
-      at = covered;
-      next = star + 1;
-    } else return false;
-  }
-  return /^\**$/.test(wanted.slice(next));
-}
+// Which names a shell could fill in for the wildcards of a path.
+import { wildcardMatches } from "../../core/engine-client/wildcards.ts";
 
 const WILDCARD = /[*?[{]/;
 

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { ruleAction, toolLeftOut } from "./engine-permission.ts";
+import { ruleAction, toolLeftOut } from "./permission-rules.ts";
 import { wildcardMatches } from "./wildcards.ts";
 
 for (const { text, pattern, matches } of [

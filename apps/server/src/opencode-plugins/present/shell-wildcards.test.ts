@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { wildcardsOf } from "./wildcards.ts";
+import { wildcardsOf } from "./shell-wildcards.ts";
 
 const mayNameFile = (path: string, file: string) => wildcardsOf(path)?.mayNameFile(file);
 
