@@ -6,12 +6,12 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { MAX_FILES, validateSkillDraft } from "@ombrelay/skills/draft-rules";
 import { listFiles, type SkillDraftFile } from "@ombrelay/skills/folder-files";
 import * as z from "zod";
+import { keptScratchDirFor } from "../agent/environment/scratch-and-inbox.ts";
 import { clashingPlugin, foldSkillName, railSkillNames } from "../agent/skills/names.ts";
 import { realPathNow } from "../core/added-folders/real-place.ts";
 import type { EngineClient, EnginePlugin, ToolContext } from "./engine-hooks.ts";
 import { loadedSkillFolder } from "./loaded-skill-folder.ts";
 import { callLocalServer } from "./loopback-call.ts";
-import { keptScratchDirFor } from "./present/scratch-and-inbox.ts";
 
 const CATALOGUE_MS = 10_000;
 /** Of the files that a draft lacks. */

@@ -5,6 +5,7 @@ import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { removeOldCopies } from "../agent/attachment-extractors/copies/old-copies.ts";
 import { engineServerUrl } from "../agent/environment/engine-environment.ts";
+import { DOCUMENT_COPIES_DIR } from "../agent/environment/scratch-and-inbox.ts";
 import { cleanOrgSkillCopiesAtStart } from "../agent/skills/org-copies/upkeep.ts";
 import type { CliOptions, ServerConfig } from "../core/config/server-config.ts";
 import {
@@ -26,7 +27,6 @@ import { readDesktopServerFile } from "../core/workspaces/server-file.ts";
 import type { ManagedOpencodeServer } from "../engine/hosting/process.ts";
 import { joinRail, type Rail } from "../features/rail/rail.ts";
 import { watchEngineModels } from "../features/telemetry/models-watch.ts";
-import { DOCUMENT_COPIES_DIR } from "../opencode-plugins/present/scratch-and-inbox.ts";
 import { bindPort } from "./bind-port.ts";
 import { resolveServerConfig } from "./configuration.ts";
 import {

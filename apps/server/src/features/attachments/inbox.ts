@@ -7,6 +7,11 @@ import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
 import { removeEmptyFolders } from "@ombrelay/foundation/files/remove-entries";
 import { serverRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { nonBlank } from "@ombrelay/foundation/values/texts";
+import {
+  ATTACHMENTS_DIR,
+  DOCUMENT_COPIES_DIR,
+  INBOX_DIR,
+} from "../../agent/environment/scratch-and-inbox.ts";
 import { requireApproval } from "../../core/changes/approvals.ts";
 import { auditChange } from "../../core/changes/write-steps.ts";
 import type { WorkspaceInfo } from "../../core/config/workspace-info.ts";
@@ -22,11 +27,6 @@ import {
 } from "../../core/real-paths/real-paths.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { inboxDirForWorkspace } from "../../core/workspaces/chat-folders.ts";
-import {
-  ATTACHMENTS_DIR,
-  DOCUMENT_COPIES_DIR,
-  INBOX_DIR,
-} from "../../opencode-plugins/present/scratch-and-inbox.ts";
 import { existingEntryAt } from "../files/file-state.ts";
 import { fileResponse, openFile } from "../files/read-file.ts";
 import { normalizeWorkspaceRelativePath } from "../files/relative-path.ts";

@@ -10,10 +10,10 @@ import {
 } from "@ombrelay/types/capabilities";
 import { RUN_ATTACHED_FILE_PERMISSION } from "@ombrelay/types/run-permissions";
 import type { Allowance, AllowScope, Needed } from "@ombrelay/types/scheduled-tasks";
+import { INBOX_DIR } from "../../agent/environment/scratch-and-inbox.ts";
 import { realPathOf } from "../../core/added-folders/real-place.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
 import { ApiError, invalidPayload } from "../../core/http/errors.ts";
-import { INBOX_DIR } from "../../opencode-plugins/present/scratch-and-inbox.ts";
 import type { ScheduledTaskNeeds } from "./needs.ts";
 import { NEEDS_PERSON } from "./run-rules.ts";
 

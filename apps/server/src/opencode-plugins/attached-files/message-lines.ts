@@ -10,12 +10,12 @@ import {
   budgetAttachedLines,
   MAX_LISTED_FILES,
 } from "../../agent/attachment-extractors/lines/line-budget.ts";
+import { attachmentsDirFor } from "../../agent/environment/scratch-and-inbox.ts";
 import { isAbortedError } from "../../core/engine-client/chat-events.ts";
 import { type ChatMessage, isHidden } from "../../core/engine-client/chat-messages.ts";
 import type { EngineHooks } from "../engine-hooks.ts";
 import type { PresentContext } from "../present/feature.ts";
 import { fileVersion } from "../present/file-version.ts";
-import { attachmentsDirFor } from "../present/scratch-and-inbox.ts";
 import { type Described, describeFile } from "./describe-file.ts";
 import { type FilePart, readFilePart } from "./file-part.ts";
 

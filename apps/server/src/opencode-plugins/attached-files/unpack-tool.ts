@@ -6,11 +6,11 @@ import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { unpackArchive } from "@ombrelay/skills/unpack-archive";
 import { MAX_ATTACHMENT_BYTES } from "@ombrelay/types/limits";
 import * as z from "zod";
+import { scratchDirFor, UNPACKED_DIR } from "../../agent/environment/scratch-and-inbox.ts";
 import { resolveRealEntryPath } from "../../core/real-paths/real-paths.ts";
 import type { PluginTool } from "../engine-hooks.ts";
 import type { PresentContext } from "../present/feature.ts";
 import { type OwnFile, ownFile } from "../present/own-file.ts";
-import { scratchDirFor, UNPACKED_DIR } from "../present/scratch-and-inbox.ts";
 import { folderNameOfChat } from "./kept-copies.ts";
 
 /** Photos hardly shrink in an archive, so whatever can be attached can be unpacked. */

@@ -7,8 +7,8 @@ import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { pathTextOf } from "@ombrelay/foundation/values/texts";
 import { BROWSER_ACTIONS, BROWSER_VERBS, type BrowserVerb } from "@ombrelay/types/browser-verbs";
 import * as z from "zod";
+import { scratchDirFor } from "../../agent/environment/scratch-and-inbox.ts";
 import type { EngineClient, PluginTool, ToolContext } from "../engine-hooks.ts";
-import { scratchDirFor } from "../present/scratch-and-inbox.ts";
 import { attachableFiles } from "./attachable-files.ts";
 import { hasServer, postVerb, type ServerAccess } from "./requests.ts";
 

@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { INBOX_DIR, keptInboxDirFor } from "../../agent/environment/scratch-and-inbox.ts";
 import { isInside } from "../../core/added-folders/inside.ts";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
-import { INBOX_DIR, keptInboxDirFor } from "./scratch-and-inbox.ts";
 
 /** The real paths of a project's folder, its inboxes and its scratch folder. */
 export type Areas = {

@@ -27,12 +27,16 @@ import {
 import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert.ts";
 import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { writeInPlace } from "../../agent/attachment-extractors/write-in-place.ts";
+import {
+  attachmentsDirFor,
+  documentCopiesDirFor,
+  scratchDirFor,
+} from "../../agent/environment/scratch-and-inbox.ts";
 import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { type FoundFile, fileVersion } from "./file-version.ts";
 import type { GuardOptions } from "./folder-guard.ts";
 import { outsideDocumentRefusal } from "./refusals.ts";
-import { attachmentsDirFor, documentCopiesDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 
 const MAX_REMEMBERED_COPIES = 1000;
 

@@ -6,6 +6,11 @@ import { appendFile, mkdir, readdir, readFile, writeFile } from "node:fs/promise
 import { delimiter, dirname, join } from "node:path";
 import { after, test } from "node:test";
 import { silenceDrive } from "@ombrelay/foundation/testing/silent-drive";
+import {
+  attachmentsDirFor,
+  inboxDirFor,
+  scratchDirFor,
+} from "../../agent/environment/scratch-and-inbox.ts";
 import { AGENT_PROMPT_START } from "../../agent/prompts/compose.ts";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import { chatCopiesDir } from "../../core/added-folders/read-record.ts";
@@ -13,7 +18,6 @@ import type { EngineClient } from "../engine-hooks.ts";
 import { ombrelayPresent } from "../ombrelay-present.ts";
 import { readChatReach } from "./chat-reach.ts";
 import { createKeptCopies, keptCopyPath } from "./copies-before-changes.ts";
-import { attachmentsDirFor, inboxDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 import { fakeLocalServer } from "./testing/fake-server.ts";
 import { createMemberDisk } from "./testing/member-disk.ts";
 import { readToolCall } from "./tool-calls.ts";

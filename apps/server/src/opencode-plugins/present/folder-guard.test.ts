@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
+import { keptInboxDirFor } from "../../agent/environment/scratch-and-inbox.ts";
 import { MISSING_FOLDER_SETTINGS } from "./engine-settings.ts";
 import { createFolderGuard, type GuardOptions } from "./folder-guard.ts";
 import {
@@ -16,7 +17,6 @@ import {
   runRefusal,
   unreadableRecordRefusal,
 } from "./refusals.ts";
-import { keptInboxDirFor } from "./scratch-and-inbox.ts";
 import { createMemberDisk, type MemberDisk } from "./testing/member-disk.ts";
 import { readToolCall } from "./tool-calls.ts";
 

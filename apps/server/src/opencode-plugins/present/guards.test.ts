@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { symlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
+import { keptInboxDirFor, scratchDirFor } from "../../agent/environment/scratch-and-inbox.ts";
 import { createGuards, guardedPath } from "./guards.ts";
 import {
   ATTACHED_PROGRAM_REFUSAL,
@@ -11,7 +12,6 @@ import {
   plenvoSearchRefusal,
   projectRefusal,
 } from "./refusals.ts";
-import { keptInboxDirFor, scratchDirFor } from "./scratch-and-inbox.ts";
 import { createMemberDisk, type MemberDisk } from "./testing/member-disk.ts";
 
 let disk: MemberDisk;

@@ -2,6 +2,7 @@ import { stat } from "node:fs/promises";
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import { NoAnswer, WAKING_MS } from "@ombrelay/foundation/files/patient-looks";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
+import { scratchDirFor } from "../../agent/environment/scratch-and-inbox.ts";
 import { realPathOf } from "../../core/added-folders/real-place.ts";
 import { readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
 import { pluginPath, shellEnvironment } from "./engine-settings.ts";
@@ -11,7 +12,6 @@ import { createMissingFolderGuard } from "./missing-folder-guard.ts";
 import { ownPlacesChecker } from "./own-places.ts";
 import { createPlenvoFoldersGuard } from "./plenvo-folders-guard.ts";
 import { outside } from "./refusals.ts";
-import { scratchDirFor } from "./scratch-and-inbox.ts";
 import { type BeforeToolCall, type Guard, readToolCall, spellAsOnDisk } from "./tool-calls.ts";
 
 /** Runs all guards on a tool call and then the steps of `afterwards`. The first that throws ends it. */

@@ -1,14 +1,14 @@
 import { join } from "node:path";
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
-import { isInside } from "../../core/added-folders/inside.ts";
-import { realPathNow } from "../../core/added-folders/real-place.ts";
-import { ATTACHED_PROGRAM_REFUSAL, INBOX_REFUSAL } from "./refusals.ts";
 import {
   INBOX_DIR,
   keptInboxDirFor,
   keptScratchDirFor,
   UNPACKED_DIR,
-} from "./scratch-and-inbox.ts";
+} from "../../agent/environment/scratch-and-inbox.ts";
+import { isInside } from "../../core/added-folders/inside.ts";
+import { realPathNow } from "../../core/added-folders/real-place.ts";
+import { ATTACHED_PROGRAM_REFUSAL, INBOX_REFUSAL } from "./refusals.ts";
 import { type Guard, judgePlaces, type ToolCall, WRITE_TOOLS } from "./tool-calls.ts";
 
 /**

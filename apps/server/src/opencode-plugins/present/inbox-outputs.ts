@@ -6,13 +6,16 @@ import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
 import { isExistingDirectory } from "@ombrelay/foundation/files/private-files";
 import { removeRetrying } from "@ombrelay/foundation/files/remove-entries";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import {
+  attachmentsDirFor,
+  DOCUMENT_COPIES_DIR,
+} from "../../agent/environment/scratch-and-inbox.ts";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
 import { folderNameOfChat } from "../attached-files/kept-copies.ts";
 import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { fileVersion } from "./file-version.ts";
 import { copyUnderFreeName } from "./free-name.ts";
-import { attachmentsDirFor, DOCUMENT_COPIES_DIR } from "./scratch-and-inbox.ts";
 import { callKey, judgePlaces, type ToolCall } from "./tool-calls.ts";
 
 type Entries = Map<string, string | undefined>;

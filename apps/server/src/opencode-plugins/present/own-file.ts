@@ -1,10 +1,10 @@
 // Plugin tools take paths that the guards of the engine's own tools never see.
 import { stat } from "node:fs/promises";
+import { keptScratchDirFor } from "../../agent/environment/scratch-and-inbox.ts";
 import type { ToolContext } from "../engine-hooks.ts";
 import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext } from "./feature.ts";
 import { guardedPath } from "./guards.ts";
-import { keptScratchDirFor } from "./scratch-and-inbox.ts";
 
 export type OwnFile = Awaited<ReturnType<typeof ownPath>>;
 

@@ -2,9 +2,13 @@ import assert from "node:assert/strict";
 import { rename, symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
+import {
+  keptInboxDirFor,
+  scratchDirFor,
+  scratchWording,
+} from "../../agent/environment/scratch-and-inbox.ts";
 import { type Areas, areaOf, areasFor } from "./areas.ts";
 import { ownPlaces, workspacePlaces } from "./own-places.ts";
-import { keptInboxDirFor, scratchDirFor, scratchWording } from "./scratch-and-inbox.ts";
 import { createMemberDisk } from "./testing/member-disk.ts";
 
 test("a chat owns its folder, its project's others, what was added to it, and what the app keeps for it", async () => {

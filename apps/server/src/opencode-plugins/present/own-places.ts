@@ -6,6 +6,7 @@ import {
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
 import { ORG_SKILLS_ROOT_ENV } from "../../agent/environment/engine-variables.ts";
+import { keptPlaces, projectPathOf } from "../../agent/environment/scratch-and-inbox.ts";
 import { createInsideCheck } from "../../core/added-folders/inside.ts";
 import {
   ProjectFoldersUnreadable,
@@ -13,7 +14,6 @@ import {
   readProjectFolders,
 } from "../../core/added-folders/read-record.ts";
 import { isNetworkPath, realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
-import { keptPlaces, projectPathOf } from "./scratch-and-inbox.ts";
 
 /** A skill's scripts run from these copies, in every chat. */
 const SKILL_ROOTS = [

@@ -8,6 +8,7 @@ import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import * as z from "zod";
+import { inboxDirFor, scratchWording } from "../../agent/environment/scratch-and-inbox.ts";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import type { EngineClient, ToolContext } from "../engine-hooks.ts";
 import { callLocalServer } from "../loopback-call.ts";
@@ -15,7 +16,6 @@ import { createPublishSentences } from "../publish/prompt-sentences.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 import { OutsideChat } from "./guards.ts";
 import { type OwnFile, ownFile } from "./own-file.ts";
-import { inboxDirFor, scratchWording } from "./scratch-and-inbox.ts";
 
 export function createPresenting(context: PresentContext): PresentFeature {
   const { directory, env, client, chatOfCall } = context;

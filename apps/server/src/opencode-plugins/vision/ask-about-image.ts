@@ -6,6 +6,7 @@ import type { Environment } from "@ombrelay/foundation/process/environment-value
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { nonBlank, textsIn } from "@ombrelay/foundation/values/texts";
+import { attachmentsDirFor } from "../../agent/environment/scratch-and-inbox.ts";
 import { openInside } from "../../core/real-paths/real-paths.ts";
 import { BRIVANE_PROVIDER_ID, BRIVANE_PROXY_PREFIX } from "../../core/state/model-provider.ts";
 import { IMAGE_EXTENSIONS } from "../attached-files/file-part.ts";
@@ -13,7 +14,6 @@ import { folderNameOfChat } from "../attached-files/kept-copies.ts";
 import type { EngineClient } from "../engine-hooks.ts";
 import { callLocalServer } from "../loopback-call.ts";
 import type { PresentContext } from "../present/feature.ts";
-import { attachmentsDirFor } from "../present/scratch-and-inbox.ts";
 
 const LIMIT_MS = 90_000;
 /** Room for the model's reasoning and a full page of text. The model proxy sets no limit here. */

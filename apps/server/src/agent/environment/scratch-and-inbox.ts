@@ -8,10 +8,10 @@ import {
   environmentValue,
 } from "@ombrelay/foundation/process/environment-values";
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
-import { INBOX_ROOT_ENV, SCRATCH_ROOT_ENV } from "../../agent/environment/engine-variables.ts";
 import { projectFolderKey } from "../../core/added-folders/project-folders.ts";
 import { projectFoldersFilePath } from "../../core/added-folders/read-record.ts";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
+import { INBOX_ROOT_ENV, SCRATCH_ROOT_ENV } from "./engine-variables.ts";
 
 /**
  * Inside a project's folder: where older versions kept attached files. They are still read there.
