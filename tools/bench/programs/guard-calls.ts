@@ -1,6 +1,6 @@
 // Times what the folder guards add to a file tool's call, with the plugin that ships.
 import { join } from "node:path";
-import { createMemberDisk } from "../../../apps/server/src/opencode-plugins/present/testing/member-disk.ts";
+import { createMemberDisk } from "../../../apps/server/src/opencode-plugins/testing/member-disk.ts";
 
 const CALLS = 3000;
 const PLUGIN = "../../../dist/opencode-plugins/ombrelay-present.js";

@@ -1,6 +1,6 @@
 // What the engine lets its plugins do: the hooks that the plugins here implement.
 import type { ChatMessage } from "../core/engine-client/chat-messages.ts";
-import type { BeforeToolCall } from "./present/tool-calls.ts";
+import type { BeforeToolCall } from "./folder-guards/tool-calls.ts";
 
 /** What the engine hands its plugins to call its own API. It returns a failure as `error`. */
 export type EngineClient = {

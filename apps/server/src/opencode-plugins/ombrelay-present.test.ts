@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { ENGINE_ENVIRONMENT_START } from "../agent/prompts/engine-requests.ts";
+import { MISSING_FOLDER_SETTINGS } from "./engine-settings.ts";
 import * as entry from "./ombrelay-present.ts";
-import { MISSING_FOLDER_SETTINGS } from "./present/engine-settings.ts";
 
 const client = { call: async () => ({ error: "the engine is busy" }) };
 

@@ -4,13 +4,14 @@
 import { shownName } from "@ombrelay/types/shown-text";
 import { composeOmbrelaySystemPrompt, isOmbrelayAgentRequest } from "../agent/prompts/compose.ts";
 import { type EngineHooks, idleChatOf, type PluginInput } from "./engine-hooks.ts";
+import { createGuards } from "./folder-guards/guards.ts";
+import type { BeforeToolCall } from "./folder-guards/tool-calls.ts";
 import { createKeptCopies } from "./present/copies-before-changes.ts";
 import { createDocumentReads } from "./present/document-reads.ts";
 import { createPresentContext, type PresentFeature } from "./present/feature.ts";
 import { createFolderSections } from "./present/folder-sections.ts";
 import { createCutReplies, createFollowUps } from "./present/follow-ups.ts";
 import { createGoals } from "./present/goals.ts";
-import { createGuards } from "./present/guards.ts";
 import { createInboxOutputs } from "./present/inbox-outputs.ts";
 import { createLostConnectors } from "./present/lost-connectors.ts";
 import { createNewerFiles } from "./present/newer-files.ts";
@@ -18,7 +19,6 @@ import { guardPlainText } from "./present/plain-text-guard.ts";
 import { createPresenting } from "./present/presenting.ts";
 import { shellVariables } from "./present/shell-variables.ts";
 import { createStricterRules } from "./present/stricter-rules.ts";
-import type { BeforeToolCall } from "./present/tool-calls.ts";
 
 export async function ombrelayPresent(input: PluginInput) {
   const context = createPresentContext(input);

@@ -8,10 +8,10 @@ import { contentState } from "../core/artifacts/content-state.ts";
 import type { ToolContext } from "./engine-hooks.ts";
 import { ombrelayPublish } from "./ombrelay-publish.ts";
 import { createPresentContext } from "./present/feature.ts";
-import { fakeLocalServer } from "./present/testing/fake-server.ts";
-import { createMemberDisk } from "./present/testing/member-disk.ts";
-import { toolContext } from "./present/testing/tool-context.ts";
 import { createPublishSentences } from "./publish/prompt-sentences.ts";
+import { fakeLocalServer } from "./testing/fake-server.ts";
+import { createMemberDisk } from "./testing/member-disk.ts";
+import { toolContext } from "./testing/tool-context.ts";
 
 const disk = await createMemberDisk();
 after(() => disk.remove());

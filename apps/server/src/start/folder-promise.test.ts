@@ -19,7 +19,7 @@ import {
   projectRefusal,
   removedFolderRefusal,
   unreadableRecordRefusal,
-} from "../opencode-plugins/present/refusals.ts";
+} from "../opencode-plugins/folder-guards/refusals.ts";
 import { until } from "../testing/until.ts";
 import type { EmbeddedServerHandle } from "./embedded.ts";
 

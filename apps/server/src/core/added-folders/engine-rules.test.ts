@@ -12,8 +12,8 @@ import {
   credentials,
   type Model,
 } from "../../../../../stand-ins/engine/src/fixture-engine.ts";
-import { removedFolderRefusal } from "../../opencode-plugins/present/refusals.ts";
-import { createMemberDisk } from "../../opencode-plugins/present/testing/member-disk.ts";
+import { removedFolderRefusal } from "../../opencode-plugins/folder-guards/refusals.ts";
+import { createMemberDisk } from "../../opencode-plugins/testing/member-disk.ts";
 import { runServer } from "../../testing/running-server.ts";
 import type { ServerConfig } from "../config/server-config.ts";
 import { createWorkspaceOpencodeClient } from "../engine-client/client.ts";

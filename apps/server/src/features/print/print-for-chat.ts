@@ -8,7 +8,7 @@ import { textOf } from "@ombrelay/foundation/values/texts";
 import type { PrintOutcome, PrintPort } from "../../core/desktop-slots/print-port.ts";
 import type { ChatPlace } from "../../core/engine-client/chats-of-projects.ts";
 import { ruleAction } from "../../core/engine-client/permission-rules.ts";
-import { guardedPath } from "../../opencode-plugins/present/guards.ts";
+import { guardedPath } from "../../opencode-plugins/folder-guards/guards.ts";
 
 type Rules = Parameters<typeof ruleAction>[0];
 type Chat = { sessionID: string; directory: string; rules?: Rules };

@@ -9,9 +9,9 @@ import { attachmentsDirFor } from "../../agent/environment/scratch-and-inbox.ts"
 import type { ChatMessage } from "../../core/engine-client/chat-messages.ts";
 import { ombrelayAttachedFiles } from "../ombrelay-attached-files.ts";
 import { ombrelayVisionPrepass } from "../ombrelay-vision-prepass.ts";
-import { fakeLocalServer } from "../present/testing/fake-server.ts";
-import { createMemberDisk } from "../present/testing/member-disk.ts";
-import { toolContext } from "../present/testing/tool-context.ts";
+import { fakeLocalServer } from "../testing/fake-server.ts";
+import { createMemberDisk } from "../testing/member-disk.ts";
+import { toolContext } from "../testing/tool-context.ts";
 
 const disk = await createMemberDisk();
 after(() => disk.remove());

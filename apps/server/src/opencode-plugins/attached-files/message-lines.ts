@@ -14,8 +14,8 @@ import { attachmentsDirFor } from "../../agent/environment/scratch-and-inbox.ts"
 import { isAbortedError } from "../../core/engine-client/chat-events.ts";
 import { type ChatMessage, isHidden } from "../../core/engine-client/chat-messages.ts";
 import type { EngineHooks } from "../engine-hooks.ts";
+import { fileVersion } from "../folder-guards/file-version.ts";
 import type { PresentContext } from "../present/feature.ts";
-import { fileVersion } from "../present/file-version.ts";
 import { type Described, describeFile } from "./describe-file.ts";
 import { type FilePart, readFilePart } from "./file-part.ts";
 

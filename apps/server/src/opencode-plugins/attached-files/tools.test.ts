@@ -7,8 +7,8 @@ import { makeZip } from "@ombrelay/foundation/zip/testing/make-zip";
 import { inboxDirFor, scratchDirFor } from "../../agent/environment/scratch-and-inbox.ts";
 import type { ToolContext } from "../engine-hooks.ts";
 import { ombrelayAttachedFiles } from "../ombrelay-attached-files.ts";
-import { createMemberDisk } from "../present/testing/member-disk.ts";
-import { toolContext } from "../present/testing/tool-context.ts";
+import { createMemberDisk } from "../testing/member-disk.ts";
+import { toolContext } from "../testing/tool-context.ts";
 import { runProgram } from "./run-program.ts";
 
 const disk = await createMemberDisk();

@@ -9,9 +9,9 @@ import { FOLDER_BOUNDARY_REFUSAL_TAG } from "@ombrelay/types/refusal-tags";
 import * as z from "zod";
 import { realPathOf } from "../../core/added-folders/real-place.ts";
 import { ruleAction } from "../../core/engine-client/permission-rules.ts";
-import { ownPlacesChecker } from "../present/own-places.ts";
-import { createPlenvoFoldersGuard } from "../present/plenvo-folders-guard.ts";
-import { readToolCall } from "../present/tool-calls.ts";
+import { ownPlacesChecker } from "../folder-guards/own-places.ts";
+import { createPlenvoFoldersGuard } from "../folder-guards/plenvo-folders-guard.ts";
+import { readToolCall } from "../folder-guards/tool-calls.ts";
 
 const permissionRules = z.array(
   z.object({ permission: z.string(), pattern: z.string(), action: z.string() }),

@@ -5,9 +5,9 @@ import { after, type TestContext, test } from "node:test";
 import { inboxDirFor, scratchDirFor } from "../../agent/environment/scratch-and-inbox.ts";
 import { ombrelayPdf } from "../ombrelay-pdf.ts";
 import { ombrelayPresent } from "../ombrelay-present.ts";
-import { fakeLocalServer } from "../present/testing/fake-server.ts";
-import { createMemberDisk } from "../present/testing/member-disk.ts";
-import { toolContext } from "../present/testing/tool-context.ts";
+import { fakeLocalServer } from "../testing/fake-server.ts";
+import { createMemberDisk } from "../testing/member-disk.ts";
+import { toolContext } from "../testing/tool-context.ts";
 
 const disk = await createMemberDisk();
 after(() => disk.remove());

@@ -14,10 +14,10 @@ import { realPathNow } from "../../core/added-folders/real-place.ts";
 import { chatMessages } from "../../core/engine-client/chat-messages.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import type { PluginTool, ToolContext } from "../engine-hooks.ts";
+import { createGuards, guardedPath } from "../folder-guards/guards.ts";
 import { callLocalServer } from "../loopback-call.ts";
 import { createKeptCopies } from "../present/copies-before-changes.ts";
 import type { PresentContext } from "../present/feature.ts";
-import { createGuards, guardedPath } from "../present/guards.ts";
 import { type OwnFile, ownPath } from "../present/own-file.ts";
 import { emptyPagesIn } from "./empty-pages.ts";
 

@@ -9,11 +9,11 @@ import { pathRulesOf } from "@ombrelay/foundation/files/paths";
 import { moveRetrying } from "@ombrelay/foundation/files/private-files";
 import { errorCodeOf, messageOf } from "@ombrelay/foundation/values/errors";
 import { isInside, isInsideAny, nfc } from "../../core/added-folders/inside.ts";
+import { copyFailedRefusal } from "../folder-guards/refusals.ts";
+import { STEMS } from "../folder-guards/shell/values.ts";
+import { hasWildcards, matchesName, wildcardsOf } from "../folder-guards/shell-wildcards.ts";
+import { callKey, judgePlaces, WRITE_TOOLS } from "../folder-guards/tool-calls.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
-import { copyFailedRefusal } from "./refusals.ts";
-import { STEMS } from "./shell/values.ts";
-import { hasWildcards, matchesName, wildcardsOf } from "./shell-wildcards.ts";
-import { callKey, judgePlaces, WRITE_TOOLS } from "./tool-calls.ts";
 
 /** Where the copy of a file lies: at its full path below the copies folder, a drive as its letter. */
 export function keptCopyPath(

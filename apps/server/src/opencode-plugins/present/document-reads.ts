@@ -32,11 +32,11 @@ import {
   documentCopiesDirFor,
   scratchDirFor,
 } from "../../agent/environment/scratch-and-inbox.ts";
+import { type FoundFile, fileVersion } from "../folder-guards/file-version.ts";
+import type { GuardOptions } from "../folder-guards/folder-guard.ts";
+import { outsideDocumentRefusal } from "../folder-guards/refusals.ts";
 import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
-import { type FoundFile, fileVersion } from "./file-version.ts";
-import type { GuardOptions } from "./folder-guard.ts";
-import { outsideDocumentRefusal } from "./refusals.ts";
 
 const MAX_REMEMBERED_COPIES = 1000;
 

@@ -4,9 +4,13 @@ import type { Environment } from "@ombrelay/foundation/process/environment-value
 import type { PromptSections } from "../../agent/prompts/compose.ts";
 import type { ChatMessage } from "../../core/engine-client/chat-messages.ts";
 import type { EngineEvent, EngineHooks, PluginInput } from "../engine-hooks.ts";
+import {
+  type ChatReach,
+  readChatReach,
+  servesChatsWithoutProject,
+} from "../folder-guards/chat-reach.ts";
+import type { Guard } from "../folder-guards/tool-calls.ts";
 import { createChatOfCall } from "./chat-of-call.ts";
-import { type ChatReach, readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
-import type { Guard } from "./tool-calls.ts";
 
 export type PresentContext = PluginInput & {
   env: Environment;

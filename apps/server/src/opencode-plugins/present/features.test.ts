@@ -15,12 +15,12 @@ import { AGENT_PROMPT_START } from "../../agent/prompts/compose.ts";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import { chatCopiesDir } from "../../core/added-folders/read-record.ts";
 import type { EngineClient } from "../engine-hooks.ts";
+import { readChatReach } from "../folder-guards/chat-reach.ts";
+import { readToolCall } from "../folder-guards/tool-calls.ts";
 import { ombrelayPresent } from "../ombrelay-present.ts";
-import { readChatReach } from "./chat-reach.ts";
+import { fakeLocalServer } from "../testing/fake-server.ts";
+import { createMemberDisk } from "../testing/member-disk.ts";
 import { createKeptCopies, keptCopyPath } from "./copies-before-changes.ts";
-import { fakeLocalServer } from "./testing/fake-server.ts";
-import { createMemberDisk } from "./testing/member-disk.ts";
-import { readToolCall } from "./tool-calls.ts";
 
 const disk = await createMemberDisk();
 after(() => disk.remove());

@@ -5,7 +5,7 @@ import { shownName } from "@ombrelay/types/shown-text";
 import type { PromptSections } from "../../agent/prompts/compose.ts";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import { readProjectFolders } from "../../core/added-folders/read-record.ts";
-import { servesChatsWithoutProject } from "./chat-reach.ts";
+import { servesChatsWithoutProject } from "../folder-guards/chat-reach.ts";
 import { keptCopyPath } from "./copies-before-changes.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
 

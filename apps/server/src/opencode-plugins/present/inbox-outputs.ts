@@ -12,11 +12,11 @@ import {
 } from "../../agent/environment/scratch-and-inbox.ts";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
 import { folderNameOfChat } from "../attached-files/kept-copies.ts";
+import { fileVersion } from "../folder-guards/file-version.ts";
+import { callKey, judgePlaces, type ToolCall } from "../folder-guards/tool-calls.ts";
 import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
-import { fileVersion } from "./file-version.ts";
 import { copyUnderFreeName } from "./free-name.ts";
-import { callKey, judgePlaces, type ToolCall } from "./tool-calls.ts";
 
 type Entries = Map<string, string | undefined>;
 

@@ -4,7 +4,7 @@ import { readFile, utimes, writeFile } from "node:fs/promises";
 import { after, test } from "node:test";
 import type { EngineClient } from "../engine-hooks.ts";
 import { ombrelayPresent } from "../ombrelay-present.ts";
-import { createMemberDisk } from "./testing/member-disk.ts";
+import { createMemberDisk } from "../testing/member-disk.ts";
 
 const disk = await createMemberDisk();
 after(() => disk.remove());

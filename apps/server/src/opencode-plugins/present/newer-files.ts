@@ -10,10 +10,10 @@ import { createRecent } from "@ombrelay/foundation/values/recent";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { realPathOf } from "../../core/added-folders/real-place.ts";
 import { chatMessages } from "../../core/engine-client/chat-messages.ts";
+import { type FoundFile, fileAt } from "../folder-guards/file-version.ts";
+import { newerFileRefusal } from "../folder-guards/refusals.ts";
+import { judgePlaces, readFileCall, WRITE_TOOLS } from "../folder-guards/tool-calls.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
-import { type FoundFile, fileAt } from "./file-version.ts";
-import { newerFileRefusal } from "./refusals.ts";
-import { judgePlaces, readFileCall, WRITE_TOOLS } from "./tool-calls.ts";
 
 type Answered = { tool: string; sessionID: string; args: unknown };
 

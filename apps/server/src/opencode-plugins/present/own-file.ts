@@ -2,9 +2,9 @@
 import { stat } from "node:fs/promises";
 import { keptScratchDirFor } from "../../agent/environment/scratch-and-inbox.ts";
 import type { ToolContext } from "../engine-hooks.ts";
+import { guardedPath } from "../folder-guards/guards.ts";
 import { areaOf, areasFor } from "./areas.ts";
 import type { PresentContext } from "./feature.ts";
-import { guardedPath } from "./guards.ts";
 
 export type OwnFile = Awaited<ReturnType<typeof ownPath>>;
 

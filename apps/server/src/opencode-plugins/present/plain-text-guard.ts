@@ -5,8 +5,8 @@ import { MAX_ATTACHMENT_BYTES } from "@ombrelay/types/limits";
 import { kindOf } from "../../agent/attachment-extractors/copies/kinds.ts";
 import { otherEncodingOf, textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { looksLikeText } from "../../agent/attachment-extractors/zip-listing.ts";
-import { noPlainTextRefusal, otherEncodingRefusal } from "./refusals.ts";
-import { type Guard, judgePlaces, WRITE_TOOLS } from "./tool-calls.ts";
+import { noPlainTextRefusal, otherEncodingRefusal } from "../folder-guards/refusals.ts";
+import { type Guard, judgePlaces, WRITE_TOOLS } from "../folder-guards/tool-calls.ts";
 
 /** Other programs' texts may end in ".msg", and a mail in ".eml" is text. */
 const NEVER_TEXT = ["docx", "xlsx", "pptx", "pdf"];

@@ -6,9 +6,9 @@ import { after, type TestContext, test } from "node:test";
 import { fixture } from "../../agent/attachment-extractors/testing/documents.ts";
 import { inboxDirFor, scratchDirFor } from "../../agent/environment/scratch-and-inbox.ts";
 import { ombrelayPresent } from "../ombrelay-present.ts";
-import { fakeLocalServer } from "./testing/fake-server.ts";
-import { createMemberDisk } from "./testing/member-disk.ts";
-import { toolContext } from "./testing/tool-context.ts";
+import { fakeLocalServer } from "../testing/fake-server.ts";
+import { createMemberDisk } from "../testing/member-disk.ts";
+import { toolContext } from "../testing/tool-context.ts";
 
 const disk = await createMemberDisk();
 after(() => disk.remove());

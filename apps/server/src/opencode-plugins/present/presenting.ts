@@ -11,10 +11,10 @@ import * as z from "zod";
 import { inboxDirFor, scratchWording } from "../../agent/environment/scratch-and-inbox.ts";
 import { PROMPT_SECTIONS } from "../../agent/prompts/section-texts.ts";
 import type { EngineClient, ToolContext } from "../engine-hooks.ts";
+import { OutsideChat } from "../folder-guards/guards.ts";
 import { callLocalServer } from "../loopback-call.ts";
 import { createPublishSentences } from "../publish/prompt-sentences.ts";
 import type { PresentContext, PresentFeature } from "./feature.ts";
-import { OutsideChat } from "./guards.ts";
 import { type OwnFile, ownFile } from "./own-file.ts";
 
 export function createPresenting(context: PresentContext): PresentFeature {

@@ -4,7 +4,7 @@ import {
 } from "@ombrelay/foundation/process/environment-values";
 import { pathWithInstallFolders } from "@ombrelay/foundation/process/install-folders";
 import { ENGINE_SECRET_ENV_NAMES } from "../../agent/environment/engine-variables.ts";
-import { memberShellValues } from "./engine-settings.ts";
+import { memberShellValues } from "../engine-settings.ts";
 
 /** The variables to lay over a shell command's environment, on top of those `alreadySet` for it. */
 export function shellVariables(env: Environment, alreadySet: Environment): Record<string, string> {

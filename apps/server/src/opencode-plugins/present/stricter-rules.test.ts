@@ -3,10 +3,10 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
 import { temporaryFolder } from "@ombrelay/foundation/testing/temporary-folder";
-import { readChatReach } from "./chat-reach.ts";
-import { connectorNotReadyRefusal } from "./refusals.ts";
+import { readChatReach } from "../folder-guards/chat-reach.ts";
+import { connectorNotReadyRefusal } from "../folder-guards/refusals.ts";
+import { readToolCall } from "../folder-guards/tool-calls.ts";
 import { createStricterRules } from "./stricter-rules.ts";
-import { readToolCall } from "./tool-calls.ts";
 
 /** As of a chat that was given these folders. */
 const reachOf = async (...added: string[]) => ({ ...(await readChatReach(undefined, {})), added });

@@ -13,13 +13,13 @@ import {
 import { isInsideAny } from "../../core/added-folders/inside.ts";
 import { externalDirectoryKey } from "../../core/engine-client/folder-pattern.ts";
 import { ruleAction, rulesFor } from "../../core/engine-client/permission-rules.ts";
-import type { PresentContext, PresentFeature } from "./feature.ts";
 import {
   connectorNotReadyRefusal,
   folderTakenOffRefusal,
   toolTakenBackRefusal,
-} from "./refusals.ts";
-import { commandFolder, judgePlaces, type ToolCall } from "./tool-calls.ts";
+} from "../folder-guards/refusals.ts";
+import { commandFolder, judgePlaces, type ToolCall } from "../folder-guards/tool-calls.ts";
+import type { PresentContext, PresentFeature } from "./feature.ts";
 
 const FOLDERS = "external_directory";
 

@@ -3,8 +3,8 @@
 import type { Environment } from "@ombrelay/foundation/process/environment-values";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { wildcardMatches } from "../../core/engine-client/wildcards.ts";
+import type { BeforeToolCall } from "../folder-guards/tool-calls.ts";
 import { callLocalServer } from "../loopback-call.ts";
-import type { BeforeToolCall } from "../present/tool-calls.ts";
 
 const LIMIT_MS = 3000;
 

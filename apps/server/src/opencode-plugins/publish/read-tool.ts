@@ -6,9 +6,9 @@ import { READ_ARTIFACT_PERMISSION, READ_TOKEN_ROUTE } from "@ombrelay/types/arti
 import * as z from "zod";
 import { framedArtifact } from "../../core/artifacts/fence.ts";
 import type { PluginTool } from "../engine-hooks.ts";
+import type { BeforeToolCall } from "../folder-guards/tool-calls.ts";
 import { callLocalServer } from "../loopback-call.ts";
 import type { PresentContext } from "../present/feature.ts";
-import type { BeforeToolCall } from "../present/tool-calls.ts";
 import { askPermission, withFailureCodes } from "./tool-failures.ts";
 
 const TOKEN_TIMEOUT_MS = 5000;

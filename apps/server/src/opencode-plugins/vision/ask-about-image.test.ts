@@ -4,8 +4,8 @@ import { test } from "node:test";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { attachmentsDirFor } from "../../agent/environment/scratch-and-inbox.ts";
 import { createPresentContext } from "../present/feature.ts";
-import { fakeLocalServer } from "../present/testing/fake-server.ts";
-import { createMemberDisk } from "../present/testing/member-disk.ts";
+import { fakeLocalServer } from "../testing/fake-server.ts";
+import { createMemberDisk } from "../testing/member-disk.ts";
 import { askAboutImage } from "./ask-about-image.ts";
 
 test("an image goes to the organisation's choice of model, as long as that sees", async (t) => {

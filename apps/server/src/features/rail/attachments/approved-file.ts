@@ -1,7 +1,7 @@
 // Reads the file that the member approved, and makes sure that it still is that very file.
 import { type FileHandle, realpath, stat } from "node:fs/promises";
 import { isDeepStrictEqual } from "node:util";
-import { guardedPath } from "../../../opencode-plugins/present/guards.ts";
+import { guardedPath } from "../../../opencode-plugins/folder-guards/guards.ts";
 import {
   type AttachInputs,
   type AttachingChat,

@@ -9,7 +9,7 @@ import { nonBlank } from "@ombrelay/foundation/values/texts";
 import { MAX_ATTACH_BYTES } from "@ombrelay/types/limits";
 import type { PermissionRule } from "../../../core/engine-client/client.ts";
 import { ruleAction } from "../../../core/engine-client/permission-rules.ts";
-import { guardedPath } from "../../../opencode-plugins/present/guards.ts";
+import { guardedPath } from "../../../opencode-plugins/folder-guards/guards.ts";
 import { CONTENT_TYPES } from "./content-types.ts";
 
 const MB = 1024 * 1024;

@@ -2,9 +2,9 @@ import assert from "node:assert/strict";
 import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { test } from "node:test";
+import { createMemberDisk } from "../testing/member-disk.ts";
 import { createGuards } from "./guards.ts";
 import { missingFolderRefusal } from "./refusals.ts";
-import { createMemberDisk } from "./testing/member-disk.ts";
 
 test("no call makes a folder of the chat anew that was unplugged", async (t) => {
   const disk = await createMemberDisk();

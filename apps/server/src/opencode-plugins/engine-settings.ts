@@ -10,7 +10,7 @@ import {
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
 import { asTextList } from "@ombrelay/foundation/values/texts";
-import { SHELL_RESTORE_ENV } from "../../agent/environment/engine-variables.ts";
+import { SHELL_RESTORE_ENV } from "../agent/environment/engine-variables.ts";
 
 /** The refusal of every guarded call when the engine lacks a setting that the guards need. */
 export const MISSING_FOLDER_SETTINGS =

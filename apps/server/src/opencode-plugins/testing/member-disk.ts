@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { pluginEnv, resolveRoots } from "@ombrelay/foundation/layout/folder-layout";
 import { CHAT_FOLDER_NAME } from "@ombrelay/types/chat-folder";
-import type { ChatFoldersEntry } from "../../../core/added-folders/read-record.ts";
+import type { ChatFoldersEntry } from "../../core/added-folders/read-record.ts";
 
 /** A member's home with the projects "A" and "B", the app's own folders, and the engine's environment. */
 export async function createMemberDisk() {

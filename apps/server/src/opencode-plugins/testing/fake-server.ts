@@ -1,6 +1,6 @@
 import type { TestContext } from "node:test";
 import { jsonIn } from "@ombrelay/foundation/values/json-text";
-import { serve } from "../../../core/http/listener.ts";
+import { serve } from "../../core/http/listener.ts";
 
 /**
  * Takes the local server's place for the plugins of this process until the test ends. `respond` gets

@@ -3,7 +3,8 @@ import { symlink } from "node:fs/promises";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { keptInboxDirFor } from "../../agent/environment/scratch-and-inbox.ts";
-import { MISSING_FOLDER_SETTINGS } from "./engine-settings.ts";
+import { MISSING_FOLDER_SETTINGS } from "../engine-settings.ts";
+import { createMemberDisk, type MemberDisk } from "../testing/member-disk.ts";
 import { createFolderGuard, type GuardOptions } from "./folder-guard.ts";
 import {
   chatRefusal,
@@ -17,7 +18,6 @@ import {
   runRefusal,
   unreadableRecordRefusal,
 } from "./refusals.ts";
-import { createMemberDisk, type MemberDisk } from "./testing/member-disk.ts";
 import { readToolCall } from "./tool-calls.ts";
 
 let disk: MemberDisk;

@@ -3,6 +3,7 @@ import { symlink } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { after, before, test } from "node:test";
 import { keptInboxDirFor, scratchDirFor } from "../../agent/environment/scratch-and-inbox.ts";
+import { createMemberDisk, type MemberDisk } from "../testing/member-disk.ts";
 import { createGuards, guardedPath } from "./guards.ts";
 import {
   ATTACHED_PROGRAM_REFUSAL,
@@ -12,7 +13,6 @@ import {
   plenvoSearchRefusal,
   projectRefusal,
 } from "./refusals.ts";
-import { createMemberDisk, type MemberDisk } from "./testing/member-disk.ts";
 
 let disk: MemberDisk;
 before(async () => {

@@ -7,9 +7,9 @@ import {
   scratchDirFor,
   scratchWording,
 } from "../../agent/environment/scratch-and-inbox.ts";
-import { type Areas, areaOf, areasFor } from "./areas.ts";
+import { type Areas, areaOf, areasFor } from "../present/areas.ts";
+import { createMemberDisk } from "../testing/member-disk.ts";
 import { ownPlaces, workspacePlaces } from "./own-places.ts";
-import { createMemberDisk } from "./testing/member-disk.ts";
 
 test("a chat owns its folder, its project's others, what was added to it, and what the app keeps for it", async () => {
   const disk = await createMemberDisk();

@@ -4,7 +4,7 @@ import type { Environment } from "@ombrelay/foundation/process/environment-value
 import { createInsideCheck, isInside } from "../../core/added-folders/inside.ts";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
 import { createSecretCheck } from "../../core/added-folders/secret-files.ts";
-import { longAnswersOf, MISSING_FOLDER_SETTINGS, readPlenvoFolders } from "./engine-settings.ts";
+import { longAnswersOf, MISSING_FOLDER_SETTINGS, readPlenvoFolders } from "../engine-settings.ts";
 import {
   plenvoFolderReadRefusal,
   plenvoFolderWriteRefusal,

@@ -12,7 +12,7 @@ import {
   readChatFoldersStrict,
 } from "../../core/added-folders/read-record.ts";
 import { realPathNow } from "../../core/added-folders/real-place.ts";
-import { pluginPath } from "./engine-settings.ts";
+import { pluginPath } from "../engine-settings.ts";
 
 /** What the member decided about folders for one chat. */
 export type ChatReach = {

@@ -15,13 +15,13 @@ import {
   readProjectFolders,
 } from "../../core/added-folders/read-record.ts";
 import { isNetworkPath, realPathNow, realPathOf } from "../../core/added-folders/real-place.ts";
-import { type ChatReach, readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
 import {
   longAnswersOf,
   MISSING_FOLDER_SETTINGS,
   pluginPath,
   readPlenvoFolders,
-} from "./engine-settings.ts";
+} from "../engine-settings.ts";
+import { type ChatReach, readChatReach, servesChatsWithoutProject } from "./chat-reach.ts";
 import { refuseKeptInAddedFolders } from "./kept-places.ts";
 import { ownPlaces, workspacePlaces } from "./own-places.ts";
 import {

@@ -1,4 +1,4 @@
-import type { ToolContext } from "../../engine-hooks.ts";
+import type { ToolContext } from "../engine-hooks.ts";
 
 /** A tool call in the chat "one", whose every question the member allows unless `fields` differ. */
 export const toolContext = (directory: string, fields: Partial<ToolContext> = {}): ToolContext => ({

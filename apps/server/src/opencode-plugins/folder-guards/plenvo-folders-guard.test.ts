@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
-import { MISSING_FOLDER_SETTINGS } from "./engine-settings.ts";
+import { MISSING_FOLDER_SETTINGS } from "../engine-settings.ts";
+import { createMemberDisk, type MemberDisk } from "../testing/member-disk.ts";
 import { createPlenvoFoldersGuard } from "./plenvo-folders-guard.ts";
 import {
   plenvoFolderReadRefusal,
@@ -10,7 +11,6 @@ import {
   plenvoSecretRefusal,
   plenvoWorkspaceRefusal,
 } from "./refusals.ts";
-import { createMemberDisk, type MemberDisk } from "./testing/member-disk.ts";
 import { readToolCall } from "./tool-calls.ts";
 
 let disk: MemberDisk;
