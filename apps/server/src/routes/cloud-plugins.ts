@@ -24,7 +24,7 @@ import type { WorkspaceInfo } from "../core/config/workspace-info.ts";
 import { readJsonObjectBody } from "../core/http/bodies.ts";
 import { ApiError, invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { ombrelayConfigPath } from "../core/workspaces/chat-folders.ts";
-import { syncRuntimeMcpToOpencodeEngine } from "../engine/hosting/mcp-registration.ts";
+import { syncRuntimeMcpToOpencodeEngine } from "../engine/connectors/mcp-registration.ts";
 import type { WorkspaceNeeds } from "./needs.ts";
 import type { RouteHandlers } from "./table.ts";
 

@@ -8,7 +8,7 @@ import { addMcp, removeMcp } from "../agent/connectors/entries.ts";
 import { createMcpToolSettings } from "../agent/connectors/tool-settings.ts";
 import { readRuntimeMcpConfig, writeRuntimeOpencodeConfig } from "../core/state/engine-record.ts";
 import { buildOmbrelayRuntimeConfigObject } from "../engine/configuration/file.ts";
-import { engineMcpServers } from "../engine/hosting/mcp-registration.ts";
+import { engineMcpServers } from "../engine/connectors/mcp-registration.ts";
 import { runServer } from "../testing/running-server.ts";
 
 const TOOLS = [{ name: "get.file", title: "Get" }, { name: "a/b" }, { name: "a.b" }];

@@ -7,7 +7,7 @@ import type { ServerConfig } from "../core/config/server-config.ts";
 import { createWorkspaceOpencodeClient } from "../core/engine-client/client.ts";
 import { invalidPayload, jsonResponse } from "../core/http/errors.ts";
 import { isMcpToolSetting } from "../core/state/app-rows.ts";
-import { engineMcpServers } from "../engine/hosting/mcp-registration.ts";
+import { engineMcpServers } from "../engine/connectors/mcp-registration.ts";
 import type { PermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import type { RouteHandlers } from "./table.ts";
 

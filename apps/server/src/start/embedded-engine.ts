@@ -12,9 +12,9 @@ import { findManagedEngineWorkspace, markMissingWorkspaces } from "../core/works
 import { runsHarness } from "../engine/configuration/file.ts";
 import { noteEngineRebuilt } from "../engine/configuration/offered-artifacts.ts";
 import { hasPlugins } from "../engine/configuration/plugin-list.ts";
+import { syncRuntimeMcpToEngineAtStartup } from "../engine/connectors/mcp-registration.ts";
 import { ENGINE_FIRST_ANSWER_WAIT_MS, EngineIsolationError } from "../engine/hosting/isolation.ts";
 import { prepareManagedEngine, refreshEngineInputs } from "../engine/hosting/managed-engine.ts";
-import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
 import type { ManagedOpencodeServer } from "../engine/hosting/process.ts";
 import type { EngineSupervisionTimes } from "../engine/hosting/restart-plan.ts";
 import { waitUntilItHangs } from "../engine/hosting/silence.ts";

@@ -6,7 +6,7 @@ import { readBrivaneOrganization } from "../agent/models/facts-cache.ts";
 import type { ReloadEventStore } from "../core/changes/reload-events.ts";
 import type { ServerConfig } from "../core/config/server-config.ts";
 import { stopRunningSessions } from "../core/engine-client/chats-of-projects.ts";
-import { endSignInsOfOthers } from "../engine/hosting/mcp-sign-out.ts";
+import { endSignInsOfOthers } from "../engine/connectors/mcp-sign-out.ts";
 import type { PermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import type { WaitingMessages } from "../engine/proxy/waiting-messages.ts";
 import { memberApprovals } from "../features/artifacts/approvals.ts";

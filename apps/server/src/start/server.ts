@@ -31,12 +31,12 @@ import {
 import { orgControlRefusals } from "../core/state/organisation-controls.ts";
 import { emitWorkspaceListChange } from "../core/workspaces/registry.ts";
 import { createWorkspaceResolver } from "../core/workspaces/resolve.ts";
-import { engineMcpServers, waitForSlowMcpServers } from "../engine/hosting/mcp-registration.ts";
-import { keepMcpServersCurrent } from "../engine/hosting/mcp-server-changes.ts";
+import { engineMcpServers, waitForSlowMcpServers } from "../engine/connectors/mcp-registration.ts";
+import { keepMcpServersCurrent } from "../engine/connectors/mcp-server-changes.ts";
 import {
   beginEngineMcpServerState,
   invalidateEngineMcpServerState,
-} from "../engine/hosting/mcp-server-state.ts";
+} from "../engine/connectors/mcp-server-state.ts";
 import { createProjectReloads } from "../engine/hosting/project-reloads.ts";
 import { createPermissionAnswers } from "../engine/proxy/permission-answers.ts";
 import { createWaitingMessages } from "../engine/proxy/waiting-messages.ts";

@@ -13,8 +13,8 @@ import {
   runtimeStorageDir,
 } from "../core/state/runtime-database.ts";
 import { findManagedEngineWorkspace, markMissingWorkspaces } from "../core/workspaces/registry.ts";
+import { syncRuntimeMcpToEngineAtStartup } from "../engine/connectors/mcp-registration.ts";
 import { prepareManagedEngine } from "../engine/hosting/managed-engine.ts";
-import { syncRuntimeMcpToEngineAtStartup } from "../engine/hosting/mcp-registration.ts";
 import { joinRail, type Rail } from "../features/rail/rail.ts";
 import { SERVER_VERSION } from "../version.ts";
 import { bindPort } from "./bind-port.ts";

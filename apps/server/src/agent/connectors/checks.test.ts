@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { inspect } from "node:util";
-import { addonPackageOf, checkAddonDownload, checkEntryDownload } from "./checks.ts";
+import { checkAddonDownload, checkEntryDownload } from "./checks.ts";
+import { addonPackageOf } from "./package-runners.ts";
 
 for (const { command, found } of [
   { command: ["npx", "-y", "@scope/name@1.2"], found: "npm @scope/name" },

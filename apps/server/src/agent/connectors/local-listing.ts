@@ -10,7 +10,6 @@ import { jsonIn } from "@ombrelay/foundation/values/json-text";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { localMcpEnvironment } from "../environment/engine-environment.ts";
 import { layEnvironments } from "../environment/lay-environments.ts";
-import { isPackageRunner } from "./checks.ts";
 import { launchOf } from "./launch.ts";
 import {
   ANSWER_MAX_LENGTH,
@@ -19,6 +18,7 @@ import {
   INITIALIZED,
   LIST_TOOLS,
 } from "./mcp-messages.ts";
+import { isPackageRunner } from "./package-runners.ts";
 
 /**
  * Package runners install a server at its first start. When they are killed at that, half of it stays

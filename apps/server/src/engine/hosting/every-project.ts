@@ -4,12 +4,12 @@
 import { firstOf } from "@ombrelay/foundation/async/first-of";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject } from "../../core/config/workspace-info.ts";
-import { deleteEngineMcpRegistration } from "./mcp-evidence.ts";
+import { deleteEngineMcpRegistration } from "../connectors/mcp-evidence.ts";
 import {
   disconnectMcpFromOpencodeEngine,
   syncRuntimeMcpToOpencodeEngine,
-} from "./mcp-registration.ts";
-import { engineMcpEvidence } from "./mcp-server-state.ts";
+} from "../connectors/mcp-registration.ts";
+import { engineMcpEvidence } from "../connectors/mcp-server-state.ts";
 
 /** An engine that hangs on one project doesn't hold up whoever made the change. */
 const LONGEST_WAIT_MS = 2000;

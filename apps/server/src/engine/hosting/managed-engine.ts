@@ -36,6 +36,10 @@ import {
 import { watchPluginInstallFailures } from "../configuration/plugin-failures.ts";
 import { assertEnginePluginFiles } from "../configuration/plugin-files.ts";
 import { keepWrittenEngineConfigs } from "../configuration/written-versions.ts";
+import {
+  clearTrustedOpencodeProcess,
+  registerTrustedOpencodeProcess,
+} from "../connectors/mcp-server-state.ts";
 import { refreshProviderIntegrityStatus } from "./config-diagnostics.ts";
 import { prepareEngineConfigRoot } from "./folders.ts";
 import {
@@ -43,7 +47,6 @@ import {
   ENGINE_FIRST_ANSWER_WAIT_MS,
   readOurEngineConfig,
 } from "./isolation.ts";
-import { clearTrustedOpencodeProcess, registerTrustedOpencodeProcess } from "./mcp-server-state.ts";
 import { createManagedOpencodeServer, type ManagedOpencodeServer } from "./process.ts";
 import { startShellRestoreCheck } from "./shell-check.ts";
 

@@ -15,8 +15,8 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { isProject, type WorkspaceInfo } from "../../core/config/workspace-info.ts";
 import { runningIn } from "../../core/engine-client/chats-of-projects.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
-import { connectMcpServers } from "./mcp-registration.ts";
-import { readMcpSignIns } from "./mcp-sign-ins.ts";
+import { connectMcpServers } from "../connectors/mcp-registration.ts";
+import { readMcpSignIns } from "../connectors/mcp-sign-ins.ts";
 import { createEngineReload, type ReloadEngine } from "./reload.ts";
 
 type Needs = {

@@ -22,6 +22,14 @@ import { loopbackFetch } from "../../core/http/outbound.ts";
 import { ombrelayRuntimeConfigFilePath } from "../configuration/file.ts";
 import { noteEngineRebuilt } from "../configuration/offered-artifacts.ts";
 import { keepWrittenEngineConfigs } from "../configuration/written-versions.ts";
+import {
+  logRuntimeMcpSyncError,
+  syncRuntimeMcpToOpencodeEngine,
+} from "../connectors/mcp-registration.ts";
+import {
+  activeEngineMcpServerState,
+  invalidateEngineMcpWorkspace,
+} from "../connectors/mcp-server-state.ts";
 import { runsManagedEngine } from "./folders.ts";
 import {
   assertEngineIsolated,
@@ -31,8 +39,6 @@ import {
 } from "./isolation.ts";
 import { ENGINE_ANSWER_WAIT_MS, type EngineQuestions } from "./loaded-by-engine.ts";
 import { refreshEngineInputs } from "./managed-engine.ts";
-import { logRuntimeMcpSyncError, syncRuntimeMcpToOpencodeEngine } from "./mcp-registration.ts";
-import { activeEngineMcpServerState, invalidateEngineMcpWorkspace } from "./mcp-server-state.ts";
 
 type ReloadOptions = {
   /** Every folder the engine has open, not only the workspace's. */

@@ -7,7 +7,7 @@ import {
 } from "../../core/engine-client/client.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { loopbackFetch } from "../../core/http/outbound.ts";
-import { inspectEngineMcpRegistrationInState } from "../../engine/hosting/mcp-evidence.ts";
+import { inspectEngineMcpRegistrationInState } from "../../engine/connectors/mcp-evidence.ts";
 import { createAgentDiagnosticsEngineFetch } from "./engine-snapshot.ts";
 import { createCloudCatalogProbe } from "./probe/probe.ts";
 import { agentContextDiagnosticsRequestSchema } from "./request-schema.ts";

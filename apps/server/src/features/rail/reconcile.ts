@@ -10,8 +10,8 @@ import {
 } from "../../agent/connectors/rail-address.ts";
 import { createWorkspaceOpencodeClient } from "../../core/engine-client/client.ts";
 import { OMBRELAY_CLOUD_MCP_NAME as NAME } from "../../core/state/rail-origin.ts";
-import { refreshEngineMcpRegistrationFromLiveStatus } from "../../engine/hosting/mcp-evidence.ts";
-import { syncRuntimeMcpToOpencodeEngine } from "../../engine/hosting/mcp-registration.ts";
+import { refreshEngineMcpRegistrationFromLiveStatus } from "../../engine/connectors/mcp-evidence.ts";
+import { syncRuntimeMcpToOpencodeEngine } from "../../engine/connectors/mcp-registration.ts";
 import { normalizeCloudMcpConfig, strictCloudMcpDesiredConfigProblem } from "./desired/entry.ts";
 import { calculateCloudMcpDesiredRevision, extractDesiredMetadata } from "./desired/metadata.ts";
 import { type CloudMcpDesiredState, persistDesiredConfig } from "./desired/stored.ts";

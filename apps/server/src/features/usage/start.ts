@@ -6,7 +6,7 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { createChatReader } from "../../core/engine-client/client.ts";
 import { readStoredUsage, writeStoredUsage } from "../../core/state/app-rows.ts";
 import type { ResolveWorkspace } from "../../core/workspaces/resolve.ts";
-import { engineMcpServers } from "../../engine/hosting/mcp-registration.ts";
+import { engineMcpServers } from "../../engine/connectors/mcp-registration.ts";
 import type { ServerTelemetry, TelemetryStartOptions } from "../telemetry/start.ts";
 import { createUsageInsights, type UsageInsights } from "./counter.ts";
 import { askForLabel } from "./label-call.ts";

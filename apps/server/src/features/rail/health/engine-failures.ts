@@ -2,7 +2,7 @@
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { EngineMcpSyncFailure } from "../../../core/config/engine-findings.ts";
 import type { EngineResult } from "../../../core/engine-client/client.ts";
-import { hasRetryableMcpSyncFailure } from "../../../engine/hosting/mcp-push.ts";
+import { hasRetryableMcpSyncFailure } from "../../../engine/connectors/mcp-push.ts";
 import { type CloudMcpFailure, type FailureRow, failure } from "./failure.ts";
 
 export type EngineStage = "engine_delivery" | "tool_registration" | "provider_projection";

@@ -7,7 +7,7 @@ import { createWorkspaceOpencodeClient } from "../../../core/engine-client/clien
 import { resolveOpencodeDirectory } from "../../../core/engine-client/engine-folder.ts";
 import { OMBRELAY_CLOUD_MCP_NAME as NAME } from "../../../core/state/rail-origin.ts";
 import { runsHarness } from "../../../engine/configuration/file.ts";
-import { refreshEngineMcpRegistrationFromLiveStatus } from "../../../engine/hosting/mcp-evidence.ts";
+import { refreshEngineMcpRegistrationFromLiveStatus } from "../../../engine/connectors/mcp-evidence.ts";
 import type { Delivery } from "../delivery.ts";
 import { redactedConfig, strictCloudMcpDesiredConfigProblem } from "../desired/entry.ts";
 import { defaultDesiredMetadata } from "../desired/metadata.ts";

@@ -6,8 +6,8 @@ import type { ReloadEventStore } from "../../core/changes/reload-events.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { forgetMcpToolAllowances } from "../../core/state/app-rows.ts";
 import { onMcpServersChange } from "../../core/state/engine-record.ts";
+import { stopMcpServerEverywhere } from "../hosting/every-project.ts";
 import type { PermissionAnswers } from "../proxy/permission-answers.ts";
-import { stopMcpServerEverywhere } from "./every-project.ts";
 import { installMcpServers } from "./mcp-installations.ts";
 import { endSignInsAt } from "./mcp-sign-out.ts";
 

@@ -11,6 +11,7 @@ import { writeStoredOrgControls } from "../../core/state/app-rows.ts";
 import { writeRuntimeOpencodeConfig } from "../../core/state/engine-record.ts";
 import { temporaryServer } from "../../core/state/testing/temporary-server.ts";
 import { until } from "../../testing/until.ts";
+import { createEnginePlace } from "../hosting/testing/stand-in-engine.ts";
 import { engineMcpSyncStateInState, inspectEngineMcpRegistrationInState } from "./mcp-evidence.ts";
 import {
   connectMcpServers,
@@ -23,7 +24,6 @@ import {
   invalidateEngineMcpServerState,
   registerTrustedOpencodeProcess,
 } from "./mcp-server-state.ts";
-import { createEnginePlace } from "./testing/stand-in-engine.ts";
 
 process.env.OMBRELAY_MCP_SYNC_RETRY_DELAY_MS = "";
 

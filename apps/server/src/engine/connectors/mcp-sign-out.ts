@@ -8,7 +8,7 @@ import {
   writeConnectorsMember,
 } from "../../core/state/app-rows.ts";
 import { readRuntimeOpencodeConfig, runtimeMcpMap } from "../../core/state/engine-record.ts";
-import { stopMcpServerEverywhere } from "./every-project.ts";
+import { stopMcpServerEverywhere } from "../hosting/every-project.ts";
 import { readMcpSignIns } from "./mcp-sign-ins.ts";
 
 /** Makes the engine forget its sign-in at an MCP server. Having none is not an error. */

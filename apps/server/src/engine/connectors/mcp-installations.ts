@@ -4,7 +4,7 @@
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { textsIn } from "@ombrelay/foundation/values/texts";
-import { isPackageRunner } from "../../agent/connectors/checks.ts";
+import { isPackageRunner } from "../../agent/connectors/package-runners.ts";
 import { firstStartOf, folderOfPrograms } from "../../agent/connectors/tool-list.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import {
@@ -13,7 +13,7 @@ import {
   runtimeMcpMap,
 } from "../../core/state/engine-record.ts";
 import { writeOmbrelayRuntimeConfigFile } from "../configuration/file.ts";
-import { startMcpServerEverywhere } from "./every-project.ts";
+import { startMcpServerEverywhere } from "../hosting/every-project.ts";
 
 /** Resolves once the engine's configuration leaves out those that are being installed. */
 export async function installMcpServers(
