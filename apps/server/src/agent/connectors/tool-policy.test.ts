@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { deniedToolIds, openCodeWildcardMatch } from "./tool-policy.ts";
+import { openCodeWildcardMatch } from "../../core/engine-client/wildcards.ts";
+import { deniedToolIds } from "./tool-policy.ts";
 
 for (const { promise, config, denied } of [
   {

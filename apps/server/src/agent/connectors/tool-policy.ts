@@ -1,5 +1,6 @@
 // Which tools an engine configuration denies, evaluated as the engine would, without running one.
 import { fieldsOf, isRecord } from "@ombrelay/foundation/values/plain-object";
+import { openCodeWildcardMatch } from "../../core/engine-client/wildcards.ts";
 import type { EngineConfig } from "./member-config.ts";
 
 const ACTIONS = ["allow", "ask", "deny"] as const;
@@ -46,22 +47,6 @@ function policyOf({ tools, permission }: EngineConfig): Policy {
     ...Object.fromEntries(switches.map(([tool, isOn]) => [tool, isOn ? "allow" : "deny"])),
     ...(isAction(permission) ? { "*": permission } : isPolicy(permission) && permission),
   };
-}
-
-/** Whether the text fits a rule's pattern, by the engine's own wildcards. */
-export function openCodeWildcardMatch(
-  text: string,
-  pattern: string,
-  platform: NodeJS.Platform = process.platform,
-): boolean {
-  const form = pattern
-    .replaceAll("\\", "/")
-    .replace(/[.+^${}()|[\]]/g, "\\$&")
-    .replaceAll("*", ".*")
-    .replaceAll("?", ".")
-    .replace(/ \.\*$/, "( .*)?"); // "ls *" also matches "ls"
-  const flags = platform === "win32" ? "si" : "s";
-  return new RegExp(`^${form}$`, flags).test(text.replaceAll("\\", "/"));
 }
 
 /** Whether the engine would refuse the configuration's rules about tools. */

@@ -1,26 +1,20 @@
 // Evaluates permission rules as the engine does: the last matching rule wins.
 import { isRecord } from "@ombrelay/foundation/values/plain-object";
-import { wildcardMatches } from "./wildcards.ts";
+import { openCodeWildcardMatch, wildcardMatches } from "./wildcards.ts";
 
 type PermissionRule = { permission: string; pattern: string; action: string };
 
-/**
- * The action that an agent's rules give for a permission and a pattern. On Windows the engine ignores
- * letter case, so there a rule about "*.env" also covers "KEYS.ENV".
- */
+/** The action that an agent's rules give for a permission and a pattern. */
 export function ruleAction(
   rules: readonly PermissionRule[],
   permission: string,
   pattern: string,
   platform: NodeJS.Platform = process.platform,
 ): string {
-  const folded = (text: string) => (platform === "win32" ? text.toLowerCase() : text);
-  const matches = (text: string, wanted: string) =>
-    wildcardMatches(folded(text), folded(wanted)) ||
-    // "git status *" also covers the bare command.
-    (wanted.endsWith(" *") && wildcardMatches(folded(text), folded(wanted.slice(0, -2))));
   const last = rules.findLast(
-    (rule) => matches(permission, rule.permission) && matches(pattern, rule.pattern),
+    (rule) =>
+      openCodeWildcardMatch(permission, rule.permission, platform) &&
+      openCodeWildcardMatch(pattern, rule.pattern, platform),
   );
   return last?.action ?? "ask";
 }

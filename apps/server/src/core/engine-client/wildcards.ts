@@ -1,4 +1,19 @@
 /**
+ * Whether the text fits the pattern of an engine's permission rule. On Windows the engine ignores
+ * letter case, so there a rule about "*.env" also covers "KEYS.ENV".
+ */
+export function openCodeWildcardMatch(
+  text: string,
+  pattern: string,
+  platform: NodeJS.Platform = process.platform,
+): boolean {
+  const folded = (one: string) => (platform === "win32" ? one.toLowerCase() : one);
+  const matches = (wanted: string) => wildcardMatches(folded(text), folded(wanted));
+  // "git status *" also covers the bare command.
+  return matches(pattern) || (pattern.endsWith(" *") && matches(pattern.slice(0, -2)));
+}
+
+/**
  * Whether the whole text matches the pattern, where "*" matches any run of characters and "?" one.
  * Not a regular expression, which a pattern with many "*" would make backtrack forever.
  */
