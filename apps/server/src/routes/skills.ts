@@ -27,7 +27,7 @@ type Needs = {
   catalogue: Pick<Rail["catalogue"], "forget">;
   workspaceOf: WorkspaceOf;
   resolveWorkspace: ResolveWorkspace;
-  reloads: Pick<ProjectReloads, "readCurrentSettings">;
+  reloads: Pick<ProjectReloads, "reloadBeforeWork">;
   onWorkspacesChanged(): void;
 };
 

@@ -43,7 +43,7 @@ async function createFixture(opencodeBaseUrl = "http://127.0.0.1:1") {
     resolveWorkspace: createWorkspaceResolver(),
     waitingMessages: createWaitingMessages({
       config,
-      reloads: { async readCurrentSettings() {} },
+      async getReadyForMessage() {},
     }),
     messages: {
       async watch({ path }, proxy) {

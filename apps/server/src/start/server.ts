@@ -105,11 +105,9 @@ export async function startServer(
   let memberChanges: Awaited<ReturnType<typeof createMemberChanges>> | undefined;
   const waitingMessages = createWaitingMessages({
     config,
-    reloads: {
-      async readCurrentSettings(workspace) {
-        await memberChanges?.rulesRead();
-        await reloads.readCurrentSettings(workspace);
-      },
+    async getReadyForMessage(workspace) {
+      await memberChanges?.rulesRead();
+      await reloads.reloadBeforeWork(workspace);
     },
   });
   let telemetry: ReturnType<typeof startServerTelemetry> | undefined;
@@ -158,7 +156,7 @@ export async function startServer(
         // Not awaited: the engine may take long, and the request that came can do without it.
         const isRepaired = await repairCommands({ config, reloadEvents });
         if (isRepaired && config.engineInstances.has(workspace))
-          void reloads.readCurrentSettings(workspace);
+          void reloads.reloadBeforeWork(workspace);
       },
     });
     const { brivaneFetch = externalFetch } = options;
@@ -185,8 +183,8 @@ export async function startServer(
           fetchBrivaneModels({ config, brivaneFetch }),
         ]);
       },
-      async readCurrentSettings(workspace) {
-        await reloads.readCurrentSettings(workspace);
+      async getReadyForRun(workspace) {
+        await reloads.reloadBeforeWork(workspace);
         await waitForSlowMcpServers(config, workspace);
       },
       hooks: options.scheduledTaskHooks,

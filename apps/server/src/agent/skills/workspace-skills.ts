@@ -18,7 +18,7 @@ const LONGEST_ENGINE_WAIT_MS = 2000;
 type Needs = {
   config: ServerConfig;
   /** Resolves to whether the engine goes on with older settings, since a chat is at work. */
-  reloads: { readCurrentSettings(workspace: WorkspaceInfo): Promise<boolean> };
+  reloads: { reloadBeforeWork(workspace: WorkspaceInfo): Promise<boolean> };
 };
 
 /**
@@ -31,7 +31,7 @@ export async function listWorkspaceSkills(
   reloadEvents: ReloadEventStore,
 ) {
   await noticeSkillsFolderChange(config, reloadEvents);
-  const reading = reloads.readCurrentSettings(workspace);
+  const reading = reloads.reloadBeforeWork(workspace);
   const isBehind = await firstOf(reading, { ms: LONGEST_RELOAD_WAIT_MS });
   const listed = await listSkillsAsLoaded(config, workspace, isBehind);
   if (!listed) return { items: [], engine: true, engineReady: false };

@@ -37,7 +37,7 @@ test("a change reaches each project once, before its next work and never during 
     connectServers: async () => {},
   });
   const workIn = async (...projects: (typeof here)[]) => {
-    for (const project of projects) await reloads.readCurrentSettings(project);
+    for (const project of projects) await reloads.reloadBeforeWork(project);
     return reloaded.splice(0);
   };
   const change = () =>
@@ -52,14 +52,14 @@ test("a change reaches each project once, before its next work and never during 
   reloadEvents.markChanged();
   assert.deepEqual(await workIn(far), []);
   atWork.add("other");
-  assert.equal(await reloads.readCurrentSettings(other), true, "it works on with older settings");
+  assert.equal(await reloads.reloadBeforeWork(other), true, "it works on with older settings");
   assert.deepEqual(await workIn(other), []);
   atWork.clear();
   fails = true;
   assert.deepEqual(await workIn(other), ["other"]);
   fails = false;
   assert.deepEqual(await workIn(other, other), ["other"]);
-  assert.equal(await reloads.readCurrentSettings(other), false);
+  assert.equal(await reloads.reloadBeforeWork(other), false);
 
   unannounced = "notes";
   fails = true;
@@ -68,7 +68,7 @@ test("a change reaches each project once, before its next work and never during 
   assert.deepEqual(await workIn(here, other, here, other), ["here", "other"]);
 
   reloadEvents.markChanged();
-  const messages = [other, other].map(reloads.readCurrentSettings);
+  const messages = [other, other].map(reloads.reloadBeforeWork);
   await Promise.all(messages);
   assert.deepEqual(reloaded.splice(0), ["other"]);
 
@@ -107,7 +107,7 @@ test("a sign-in in another account at a connector reaches every project, a renew
     connectServers: async () => {},
   });
   const work = async () => {
-    for (const project of [here, other]) await reloads.readCurrentSettings(project);
+    for (const project of [here, other]) await reloads.reloadBeforeWork(project);
     return reloaded.splice(0);
   };
   assert.deepEqual(await work(), []);
@@ -131,7 +131,7 @@ test("a change that comes just before work begins is read first, so that its rel
   });
   let isAtWork = false;
   reloadEvents.markChanged();
-  const work = reloads.readCurrentSettings(here).then(() => {
+  const work = reloads.reloadBeforeWork(here).then(() => {
     isAtWork = true;
   });
   await settled();

@@ -101,7 +101,7 @@ export function createProjectReloads({
      * Call it before a chat of the project begins to work. A chat that works already would be cut
      * off, so the reload then waits for a later call, and this resolves to true. Never rejects.
      */
-    async readCurrentSettings(workspace: WorkspaceInfo): Promise<boolean> {
+    async reloadBeforeWork(workspace: WorkspaceInfo): Promise<boolean> {
       if (!isProject(workspace)) return false;
       return turns.run(workspace.id, async () => {
         let isHeldBack = false;

@@ -86,9 +86,9 @@ test("Work in a project on a silent drive is refused before the engine hangs on 
   const engineInstances = createEngineInstances();
   engineInstances.begin(engine.baseUrl, "/elsewhere");
   const { address, workspace } = await startProxy(t, engine.baseUrl, { engineInstances });
-  const reloads = { readCurrentSettings: async () => assert.fail("asked about the folder") };
+  const getReadyForMessage = async () => assert.fail("asked about the folder");
   const config = { workspaces: [workspace] } as unknown as ServerConfig;
-  const { hold } = createWaitingMessages({ config, reloads });
+  const { hold } = createWaitingMessages({ config, getReadyForMessage });
   const silence = /50% off can't be reached now/;
 
   using _ = silenceDrive(workspace.path);

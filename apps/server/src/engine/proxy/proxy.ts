@@ -142,8 +142,8 @@ export async function proxyOpencodeRequest({
     return { origin: engineOrigin(baseUrl), path: sentPath, method, headers: own, body };
   };
   try {
-    const isHandedOver = chatPostOf(asked, ["command"]);
-    const send = () => (isHandedOver ? handOver(outgoing()) : exchange(outgoing(), signal));
+    const isCommand = chatPostOf(asked, ["command"]);
+    const send = () => (isCommand ? handOver(outgoing()) : exchange(outgoing(), signal));
     const isUnsent = (error: unknown) => errorCodeOf(error) === "ECONNREFUSED";
     const answer = await askRunningEngine(config, send, isUnsent, signal);
     // The engine responds to a command only when its turn is done, unless it refuses it. Its event

@@ -11,7 +11,7 @@ test("messages that waited together reach their chat in the order they were sent
   const [connectors, attachment, turn] = [1, 2, 3].map(() => Promise.withResolvers<void>());
   const { hold } = createWaitingMessages({
     config: { workspaces: [workspace] } as unknown as ServerConfig,
-    reloads: { readCurrentSettings: () => connectors!.promise },
+    getReadyForMessage: () => connectors!.promise,
   });
   const taken: string[] = [];
   const send = (words: string, chat: string, isHandedOver: boolean, sent?: Promise<void>) =>
@@ -41,7 +41,7 @@ test("a message that was on its way to the engine when the member pressed Stop i
   const workspace = { id: "ws_1", workspaceType: "remote", baseUrl } as WorkspaceInfo;
   const { hold, stop } = createWaitingMessages({
     config: { workspaces: [workspace] } as unknown as ServerConfig,
-    reloads: { async readCurrentSettings() {} },
+    async getReadyForMessage() {},
   });
   await hold({ workspace, chat: "ses_1", isHandedOver: true }, async () => stop(() => true));
   assert.deepEqual(

@@ -12,7 +12,8 @@ import { ApiError } from "../../core/http/errors.ts";
 
 type Needs = {
   config: ServerConfig;
-  reloads: { readCurrentSettings(workspace: WorkspaceInfo): Promise<unknown> };
+  /** Has the project's engine read the current settings and connect its servers. */
+  getReadyForMessage(workspace: WorkspaceInfo): Promise<unknown>;
 };
 
 /** The first message of a new chat has no chat yet. */
@@ -22,7 +23,7 @@ type Held = { workspace: WorkspaceInfo; chat?: string; isHandedOver?: boolean };
 
 export type WaitingMessages = ReturnType<typeof createWaitingMessages>;
 
-export function createWaitingMessages({ config, reloads }: Needs) {
+export function createWaitingMessages({ config, getReadyForMessage }: Needs) {
   const waiting = new Map<AbortController, Message>();
   /** By chat. What was sent seconds apart goes out together after the wait, and must keep its order. */
   const turns = createJobQueues();
@@ -30,7 +31,7 @@ export function createWaitingMessages({ config, reloads }: Needs) {
   async function getReady(workspace: WorkspaceInfo, signal: AbortSignal) {
     await engineStateAfterRestart(config, signal);
     if (isProject(workspace)) await assertEngineCanWorkIn(workspace.path);
-    await reloads.readCurrentSettings(workspace);
+    await getReadyForMessage(workspace);
   }
 
   return {

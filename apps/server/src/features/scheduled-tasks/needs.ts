@@ -32,7 +32,7 @@ export type ScheduledTaskNeeds = {
    */
   readOrganisationSettings?(): Promise<void>;
   /** Has the workspace's engine read what changed since its last reload. Never rejects. */
-  readCurrentSettings?(workspace: WorkspaceInfo): Promise<unknown>;
+  getReadyForRun?(workspace: WorkspaceInfo): Promise<unknown>;
   hooks?: ScheduledTaskHooks;
   /** Whether another server on the same data runs the tasks now, and records how their runs end. */
   areTasksTaken?(): Promise<boolean>;

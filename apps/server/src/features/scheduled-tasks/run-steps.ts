@@ -60,7 +60,7 @@ export function createRunSteps(context: TaskContext, chats: RunChats, tokens: Ru
       signal.throwIfAborted();
       if (data) {
         const workspace = await context.resolveWorkspace(config, workspaceId);
-        await context.readCurrentSettings?.(workspace);
+        await context.getReadyForRun?.(workspace);
         const watch = await watchChats({ connect: () => connect(workspaceId), stopped: signal });
         if (watch) return watch;
       }

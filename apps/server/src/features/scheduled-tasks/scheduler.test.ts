@@ -253,9 +253,8 @@ test("a task that is switched off while another one starts doesn't run", async (
 
 test("a project on which the engine hangs holds up no other project's tasks", async (t) => {
   const hanging = new Promise<void>(() => {});
-  const readCurrentSettings = async ({ id }: { id: string }) =>
-    id === "site" ? hanging : undefined;
-  const desk = await openTaskDesk(t, {}, { startWaitMs: 20, readCurrentSettings });
+  const getReadyForRun = async ({ id }: { id: string }) => (id === "site" ? hanging : undefined);
+  const desk = await openTaskDesk(t, {}, { startWaitMs: 20, getReadyForRun });
   desk.now = at("07:30");
   const other = await desk.create({ schedule: hourly, folder: null });
   const { id } = await desk.create({ schedule: hourly });
