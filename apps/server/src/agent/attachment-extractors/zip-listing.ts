@@ -1,6 +1,7 @@
 // What an attached zip archive holds, read from its directory. Nothing is unpacked or written.
 import { posix } from "node:path";
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
+import { looksLikeText } from "@ombrelay/foundation/values/text-in-utf8";
 import {
   fileTypeOf,
   findEndOfCentralDirectory,
@@ -23,7 +24,6 @@ const MAX_TEXT_ENTRY_BYTES = 64 * 1024;
 /** Entries that turn out not to be text take no place, and an archive can list 65,000 of them. */
 const MAX_TEXT_CANDIDATES = 200;
 const MAX_NAME_CHARS = 300;
-const SNIFF_BYTES = 8192;
 const TEXT_EXTENSIONS =
   /^\.(?:md|markdown|txt|csv|tsv|json|ya?ml|xml|html?|toml|ini|log|eml|py|js|ts|sh|sql)$/i;
 
@@ -122,11 +122,4 @@ function entryData(zip: Buffer, header: ZipHeader): Buffer | undefined {
   } catch {
     return undefined;
   }
-}
-
-export function looksLikeText(data: Buffer): boolean {
-  const head = data.subarray(0, SNIFF_BYTES);
-  if (head.includes(0)) return false;
-  const controls = head.filter((byte) => byte < 9 || (byte > 13 && byte < 32));
-  return controls.length <= 0.3 * head.length;
 }

@@ -7,6 +7,7 @@ import { mapBounded } from "@ombrelay/foundation/async/map-bounded";
 import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
 import { entriesIfPresent } from "@ombrelay/foundation/files/look-up";
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { ownText } from "@ombrelay/foundation/values/text-in-utf8";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import {
   buildFrontmatter,
@@ -21,7 +22,6 @@ import type { ServerConfig } from "../../core/config/server-config.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
 import { projectCommandsDir } from "../../core/workspaces/chat-folders.ts";
-import { ownText } from "../attachment-extractors/text-in-utf8.ts";
 import { isCommandName, sanitizeCommandName, validateCommandName } from "./command-names.ts";
 
 export type CommandItem = {

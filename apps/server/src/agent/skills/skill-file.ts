@@ -1,9 +1,9 @@
 // Reads and writes a skill's SKILL.md. Checks are made on the opened file, never on its path.
 import { errorCodeOf } from "@ombrelay/foundation/values/errors";
+import { ownText } from "@ombrelay/foundation/values/text-in-utf8";
 import { NotOwnFileError, openRegularFile } from "@ombrelay/skills/regular-file";
 import { ApiError } from "../../core/http/errors.ts";
 import { replaceFile } from "../../core/real-paths/replace-file.ts";
-import { ownText } from "../attachment-extractors/text-in-utf8.ts";
 
 const IS_LINK = "skill_file_is_link";
 

@@ -2,7 +2,6 @@
 // the member; the routes apply them again, and then check the real paths.
 import { relative, resolve, sep } from "node:path";
 import { isOrLiesIn } from "@ombrelay/foundation/files/paths";
-import { TITLE_MAX_CHARS } from "@ombrelay/types/artifacts";
 import { isInsideFolder } from "../real-paths/real-paths.ts";
 
 export type PublishTarget = {
@@ -73,9 +72,3 @@ export const pathBelow = (root: string, path: string): string =>
 /** Whether the value is an id in the cloud's own form, a UUID. */
 export const isArtifactId = (value: string): boolean =>
   /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(value.trim());
-
-/** The refusal of a title that the cloud wouldn't take, if it is one. */
-export function titleTooLong({ length }: string): string | undefined {
-  if (length <= TITLE_MAX_CHARS) return undefined;
-  return `The title is ${length} characters, and a title can be at most ${TITLE_MAX_CHARS}. Give a shorter one, or none to use the page's own.`;
-}

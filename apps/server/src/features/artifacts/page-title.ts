@@ -3,11 +3,7 @@
 import { basename } from "node:path";
 import { cutAt } from "@ombrelay/foundation/values/cut";
 import { TITLE_MAX_CHARS } from "@ombrelay/types/artifacts";
-import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { decodeHtmlEntities } from "./html-entities.ts";
-
-/** For its title. A page may be in another encoding than UTF-8, and goes up as it is. */
-export const textOfPage = (page: Buffer): string => (textInUtf8(page) ?? page).toString();
 
 export function pageTitle(html: string): string | null {
   const title = decodeHtmlEntities(titleInner(html) ?? "")

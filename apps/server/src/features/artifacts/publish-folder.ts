@@ -1,4 +1,5 @@
 // Publishes a folder as one artifact: an entry page and the files it uses.
+import { ownText } from "@ombrelay/foundation/values/text-in-utf8";
 import type { PublishResult } from "@ombrelay/types/artifacts";
 import { folderManifest } from "../../core/artifacts/content-state.ts";
 import { readFolderFiles, walkFolder } from "../../core/artifacts/folder-walk.ts";
@@ -8,7 +9,7 @@ import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import { artifactError } from "./failures.ts";
 import { planFolder } from "./folder-plan.ts";
 import { versionLimits } from "./offer.ts";
-import { artifactTitle, textOfPage } from "./page-title.ts";
+import { artifactTitle } from "./page-title.ts";
 import { folderPathKey } from "./path-keys.ts";
 import { realPlaceOf } from "./places.ts";
 import { prepareFiles } from "./prepare.ts";
@@ -38,7 +39,7 @@ export async function publishFolder(publication: Publication): Promise<PublishRe
   if (!entryPage) {
     throw artifactError(500, "publish_failed", "The folder's entry page could not be read.");
   }
-  const html = textOfPage(entryPage.bytes);
+  const html = ownText(entryPage.bytes);
 
   const recordPlace = await placeOfRecord(publication, place, pathBelow(root, place.path));
   const title = publication.title || artifactTitle(html, place.path);

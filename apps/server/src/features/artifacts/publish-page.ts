@@ -1,12 +1,13 @@
 // Publishes one HTML page or one component.
 import { basename } from "node:path";
 import { MIB } from "@ombrelay/foundation/values/amounts";
+import { ownText } from "@ombrelay/foundation/values/text-in-utf8";
 import type { PublishResult } from "@ombrelay/types/artifacts";
 import { readGrantedFile, UnreadableFileError } from "../../core/artifacts/granted-file.ts";
 import type { ArtifactsPort } from "../../core/desktop-slots/artifacts-port.ts";
 import { artifactError } from "./failures.ts";
 import { versionLimits } from "./offer.ts";
-import { artifactTitle, textOfPage } from "./page-title.ts";
+import { artifactTitle } from "./page-title.ts";
 import { artifactPathKey } from "./path-keys.ts";
 import { type RealPlace, realPlaceOf } from "./places.ts";
 import { prepareFiles } from "./prepare.ts";
@@ -28,7 +29,7 @@ export async function publishPage(publication: Publication): Promise<PublishResu
   const bytes = await readPage(publication.port, place);
   publication.requireApproved(bytes);
   const { page, notes } = await preparedPage(publication, place, bytes);
-  const html = textOfPage(page);
+  const html = ownText(page);
 
   const recordPlace = await placeOfRecord(publication, place);
   const title = publication.title || artifactTitle(html, place.target.absolute);

@@ -4,7 +4,7 @@ import { digestOf } from "@ombrelay/foundation/values/secrets";
 import { nonBlank, textOf } from "@ombrelay/foundation/values/texts";
 import { type PublishResult, TITLE_MAX_CHARS } from "@ombrelay/types/artifacts";
 import { readBrivaneOrganization } from "../../agent/models/facts-cache.ts";
-import { titleTooLong } from "../../core/artifacts/targets.ts";
+import { titleTooLong } from "../../core/artifacts/title.ts";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import type { Caller } from "./caller.ts";
 import { PUBLISHING_NOT_OFFERED } from "./cloud-answers.ts";

@@ -5,7 +5,7 @@ import type { Stats } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
 import { join, posix } from "node:path";
 import { naming } from "@ombrelay/foundation/files/look-up";
-import { decodeIn, otherEncodingOf } from "../../agent/attachment-extractors/text-in-utf8.ts";
+import { decodeIn, otherEncodingOf } from "@ombrelay/foundation/values/text-in-utf8";
 import { createResponse } from "../../core/http/answers.ts";
 import { ApiError } from "../../core/http/errors.ts";
 import type { HttpResponse } from "../../core/http/messages.ts";

@@ -1,14 +1,14 @@
 // Works out what a file's line says: keeps its bytes, and makes its text copy or lists its entries.
 import { parse } from "node:path";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { looksLikeText, textInUtf8 } from "@ombrelay/foundation/values/text-in-utf8";
 import {
   reasonWithAdvice,
   unreadable,
 } from "../../agent/attachment-extractors/copies/unreadable.ts";
 import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert.ts";
 import type { AttachedFile } from "../../agent/attachment-extractors/lines/file-line.ts";
-import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
-import { looksLikeText, readZipListing } from "../../agent/attachment-extractors/zip-listing.ts";
+import { readZipListing } from "../../agent/attachment-extractors/zip-listing.ts";
 import {
   bytesOf,
   type FilePart,

@@ -6,6 +6,7 @@ import { basename, dirname } from "node:path";
 import { fieldsOf } from "@ombrelay/foundation/values/plain-object";
 import { createRecent } from "@ombrelay/foundation/values/recent";
 import { digestOf } from "@ombrelay/foundation/values/secrets";
+import { textInUtf8 } from "@ombrelay/foundation/values/text-in-utf8";
 import { textOf } from "@ombrelay/foundation/values/texts";
 import { FILE_SESSION_MAX_FILE_BYTES } from "@ombrelay/types/limits";
 import { shownName } from "@ombrelay/types/shown-text";
@@ -25,7 +26,6 @@ import {
   unreadable,
 } from "../../agent/attachment-extractors/copies/unreadable.ts";
 import { findOrConvert } from "../../agent/attachment-extractors/find-or-convert.ts";
-import { textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
 import { writeInPlace } from "../../agent/attachment-extractors/write-in-place.ts";
 import {
   attachmentsDirFor,

@@ -1,10 +1,13 @@
 // The engine takes every file for text in UTF-8. The agent reads a document as text, but one that it
 // writes back is no document any more; and an edit of a text in another encoding would save each of
 // its umlauts as a broken letter, also far from the edited line.
+import {
+  looksLikeText,
+  otherEncodingOf,
+  textInUtf8,
+} from "@ombrelay/foundation/values/text-in-utf8";
 import { MAX_ATTACHMENT_BYTES } from "@ombrelay/types/limits";
 import { kindOf } from "../../agent/attachment-extractors/copies/kinds.ts";
-import { otherEncodingOf, textInUtf8 } from "../../agent/attachment-extractors/text-in-utf8.ts";
-import { looksLikeText } from "../../agent/attachment-extractors/zip-listing.ts";
 import { noPlainTextRefusal, otherEncodingRefusal } from "../folder-guards/refusals.ts";
 import { type Guard, judgePlaces, WRITE_TOOLS } from "../folder-guards/tool-calls.ts";
 

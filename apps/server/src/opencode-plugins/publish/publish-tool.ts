@@ -8,7 +8,7 @@ import {
 import * as z from "zod";
 import { contentState } from "../../core/artifacts/content-state.ts";
 import { describeSkipped } from "../../core/artifacts/skipped-files.ts";
-import { titleTooLong } from "../../core/artifacts/targets.ts";
+import { titleTooLong } from "../../core/artifacts/title.ts";
 import type { PluginTool } from "../engine-hooks.ts";
 import { callLocalServer } from "../loopback-call.ts";
 import type { PresentContext } from "../present/feature.ts";

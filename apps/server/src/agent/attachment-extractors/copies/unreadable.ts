@@ -1,8 +1,8 @@
 // Why a file has no text copy: a code for programs, and words for the member and the model.
 import { bufferOf } from "@ombrelay/foundation/values/bytes";
 import { messageOf } from "@ombrelay/foundation/values/errors";
+import { looksLikeText } from "@ombrelay/foundation/values/text-in-utf8";
 import { PdfEngineUnavailableError } from "../pdf/job.ts";
-import { looksLikeText } from "../zip-listing.ts";
 import type { CopyKind } from "./kinds.ts";
 
 const REASONS = {

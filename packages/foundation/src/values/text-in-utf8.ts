@@ -1,5 +1,4 @@
 import { isUtf8 } from "node:buffer";
-import { looksLikeText } from "./zip-listing.ts";
 
 /**
  * A text in another encoding, as the agent's tools can read it: they take every file for UTF-8, and
@@ -22,6 +21,15 @@ export function textInUtf8(bytes: Buffer): Buffer | undefined {
  * save, which writes UTF-8.
  */
 export const ownText = (bytes: Buffer): string => (textInUtf8(bytes) ?? bytes).toString();
+
+const SNIFF_BYTES = 8192;
+
+export function looksLikeText(data: Buffer): boolean {
+  const head = data.subarray(0, SNIFF_BYTES);
+  if (head.includes(0)) return false;
+  const controls = head.filter((byte) => byte < 9 || (byte > 13 && byte < 32));
+  return controls.length <= 0.3 * head.length;
+}
 
 const SAMPLE_BYTES = 256 * 1024;
 
