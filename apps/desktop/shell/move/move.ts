@@ -100,7 +100,10 @@ export function createMove(options: MoveOptions) {
       return mark !== undefined && (!mark.move || allDone(steps, mark.move));
     },
 
-    /** Set while a later start may still bring the older version's chats; empty for no known reason. */
+    /**
+     * Set while a later start may still bring the older version's chats. Empty where the reason tells the
+     * member nothing: only of a failed step is it written for them.
+     */
     async whyChatsAreOwed(): Promise<string | undefined> {
       const { status, note } = records.readMove()?.steps.chats ?? {};
       if (copySource || !status || isSettled(status)) return undefined;
@@ -111,7 +114,7 @@ export function createMove(options: MoveOptions) {
       const source = firstExisting(roots.old.engine.dbCandidates);
       // One that can't be read may hold some.
       const holdsSome = source && (await namesOwnAgent(source).catch(() => true));
-      return holdsSome ? (note ?? "") : undefined;
+      return holdsSome ? (status === "failed" && note) || "" : undefined;
     },
 
     available: () => !copySource && Boolean(markAtStart?.move || mayBegin || records.readMove()),

@@ -9,7 +9,7 @@ const WORDS: Record<Language, { message: string; advice: string }> = {
   en: {
     message: "Your chats from the older version could not be brought over yet.",
     advice:
-      "They are still where they were, and the app tries again at its next start. Start it again before any new chat begins, also one of a scheduled task: the older chats can't be joined with new ones.",
+      "They are still where they were, and the app tries again at its next start. Restart it before any new chat begins, including one from a scheduled task: the older chats can't be merged with new ones.",
   },
   sv: {
     message: "Dina chattar från den äldre versionen har inte kunnat flyttas över än.",
@@ -19,7 +19,7 @@ const WORDS: Record<Language, { message: string; advice: string }> = {
   da: {
     message: "Dine chats fra den ældre version kunne ikke overføres endnu.",
     advice:
-      "De ligger stadig, hvor de var, og appen prøver igen, næste gang den startes. Start den igen, før en ny chat begynder, også en fra en planlagt opgave: De ældre chats kan ikke lægges sammen med nye.",
+      "De ligger stadig, hvor de var, og appen prøver igen, næste gang den startes. Genstart den, før en ny chat begynder, også en fra en planlagt opgave: De ældre chats kan ikke lægges sammen med nye.",
   },
   nb: {
     message: "Chattene dine fra den eldre versjonen kunne ikke overføres ennå.",

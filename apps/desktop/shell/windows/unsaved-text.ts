@@ -31,19 +31,19 @@ const WORDS: Record<
     buttons: ["Leave", "Stay"],
   },
   sv: {
-    message: "Lämna utan att spara?",
+    message: "Lämna sidan utan att spara?",
     detail: (sites) => `Det du har skrivit in på ${sites} kanske inte har sparats.`,
-    buttons: ["Lämna", "Stanna kvar"],
+    buttons: ["Lämna sidan", "Stanna på sidan"],
   },
   da: {
-    message: "Forlad uden at gemme?",
+    message: "Forlad siden uden at gemme?",
     detail: (sites) => `Det, du har indtastet på ${sites}, er måske ikke gemt.`,
-    buttons: ["Forlad", "Bliv"],
+    buttons: ["Forlad siden", "Bliv på siden"],
   },
   nb: {
-    message: "Forlate uten å lagre?",
+    message: "Forlate siden uten å lagre?",
     detail: (sites) => `Det du har skrevet inn på ${sites}, er kanskje ikke lagret.`,
-    buttons: ["Forlat", "Bli"],
+    buttons: ["Forlat siden", "Bli på siden"],
   },
   fi: {
     message: "Poistutaanko tallentamatta?",

@@ -22,7 +22,7 @@ const WORDS: Record<Language, Words> = {
     missing: (path) => `The file ${path} is gone.`,
     damaged: (copy) => `Its file was damaged, and is kept as ${copy}.`,
     madeAnew:
-      "The app has made a new list of the projects that it knows from elsewhere. If one is missing, add its folder again: its chats and their files are still there. Names, other folders and buttons may have to be set again.",
+      "The app has made a new list of the projects that it knows from elsewhere. If one is missing, add its folder again: its chats and their files are still there. Names, other folders and skill buttons may have to be set again.",
   },
   sv: {
     message: "Listan över dina projekt kunde inte läsas.",
@@ -31,7 +31,7 @@ const WORDS: Record<Language, Words> = {
     missing: (path) => `Filen ${path} är borta.`,
     damaged: (copy) => `Filen var skadad och finns kvar som ${copy}.`,
     madeAnew:
-      "Appen har gjort en ny lista över de projekt som den känner till från annat håll. Om något saknas lägger du till dess mapp igen: chattarna och deras filer finns kvar. Namn, andra mappar och knappar kan behöva ställas in på nytt.",
+      "Appen har gjort en ny lista över de projekt som den känner till från annat håll. Om något saknas lägger du till dess mapp igen: chattarna och deras filer finns kvar. Namn, andra mappar och färdighetsknappar kan behöva ställas in på nytt.",
   },
   da: {
     message: "Listen over dine projekter kunne ikke læses.",
@@ -40,7 +40,7 @@ const WORDS: Record<Language, Words> = {
     missing: (path) => `Filen ${path} er væk.`,
     damaged: (copy) => `Filen var beskadiget og er gemt som ${copy}.`,
     madeAnew:
-      "Appen har lavet en ny liste over de projekter, den kender andre steder fra. Hvis et mangler, skal du tilføje dets mappe igen: Chattene og deres filer er der stadig. Navne, andre mapper og knapper skal måske indstilles igen.",
+      "Appen har lavet en ny liste over de projekter, den kender andre steder fra. Hvis et af dem mangler, skal du tilføje dets mappe igen: Chattene og deres filer er der stadig. Navne, andre mapper og færdighedsknapper skal måske indstilles igen.",
   },
   nb: {
     message: "Listen over prosjektene dine kunne ikke leses.",
@@ -49,7 +49,7 @@ const WORDS: Record<Language, Words> = {
     missing: (path) => `Filen ${path} er borte.`,
     damaged: (copy) => `Filen var skadet og er beholdt som ${copy}.`,
     madeAnew:
-      "Appen har laget en ny liste over de prosjektene den kjenner fra andre steder. Hvis et mangler, legger du til mappen igjen: Chattene og filene deres er der fortsatt. Navn, andre mapper og knapper må kanskje stilles inn på nytt.",
+      "Appen har laget en ny liste over de prosjektene den kjenner fra andre steder. Hvis et av dem mangler, legger du til mappen igjen: Chattene og filene deres er der fortsatt. Navn, andre mapper og ferdighetsknapper må kanskje stilles inn på nytt.",
   },
   fi: {
     message: "Projektiesi luetteloa ei voitu lukea.",
@@ -58,7 +58,7 @@ const WORDS: Record<Language, Words> = {
     missing: (path) => `Tiedosto ${path} on kadonnut.`,
     damaged: (copy) => `Tiedosto oli vioittunut, ja se on säilytetty nimellä ${copy}.`,
     madeAnew:
-      "Sovellus on tehnyt uuden luettelon projekteista, jotka se tuntee muualta. Jos jokin puuttuu, lisää sen kansio uudelleen: sen keskustelut ja niiden tiedostot ovat tallella. Nimet, muut kansiot ja painikkeet on ehkä määritettävä uudelleen.",
+      "Sovellus on tehnyt uuden luettelon projekteista, jotka se tuntee muualta. Jos jokin puuttuu, lisää sen kansio uudelleen: sen keskustelut ja niiden tiedostot ovat tallella. Nimet, muut kansiot ja taitopainikkeet on ehkä määritettävä uudelleen.",
   },
 };
 

@@ -38,7 +38,7 @@ const NO_RESULT = `The call to the organisation's connections ended without a re
 /** What to do about a rail that refused the call with this status. */
 function adviceFor(status: unknown): string {
   if (status === 401) {
-    return " The access to them has lapsed. Try once more in a moment; if that fails too, ask the member to sign in again under Settings, Account.";
+    return " The access to them has lapsed. Try once more in a moment; if that fails too, ask the member to sign in again under Settings, Cloud account.";
   }
   if (status === 403) return " Tell the member that their organisation doesn't allow this.";
   const tryAgain =

@@ -7,7 +7,7 @@ export const DISK_FULL_MESSAGE = "The disk is full. Free some space, then try ag
 
 /** SQLite names a full disk, but a used-up quota is any I/O error to it. */
 export const DRIVE_FAILS_MESSAGE =
-  "The drive with the app's data doesn't read or write. Check that it is connected, and that you have space left on it.";
+  "The app can't read from or write to the drive that holds its data. Check that it is connected, and that you have space left on it.";
 
 const SQLITE_FULL = 13;
 /** Node has no code for a used-up quota, only the system's number. */

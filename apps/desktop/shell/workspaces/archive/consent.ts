@@ -31,7 +31,7 @@ const WORDS: Record<Language, Words> = {
     replaced: {
       message: "This archive replaces files that you already have. Import it?",
       detail:
-        "Skills, commands and agents hold for all your projects. In place of these files you would get the archive's, and yours would be lost.",
+        "Skills, commands and agents apply to all your projects. In place of these files you would get the archive's, and yours would be lost.",
     },
     buttons: ["Cancel", "Import"],
     more: (count) => `and ${count} more`,
@@ -70,7 +70,7 @@ const WORDS: Record<Language, Words> = {
     replaced: {
       message: "Arkivet erstatter filer som du allerede har. Vil du importere det?",
       detail:
-        "Ferdigheter, kommandoer og agenter gjelder for alle prosjektene dine. I stedet for disse filene ville du fått arkivets, og dine ville gått tapt.",
+        "Ferdigheter, kommandoer og agenter gjelder for alle prosjektene dine. I stedet for disse filene får du arkivets, og dine går tapt.",
     },
     buttons: ["Avbryt", "Importer"],
     more: (count) => `og ${count} til`,
@@ -86,7 +86,7 @@ const WORDS: Record<Language, Words> = {
         "Taidot, komennot ja agentit ovat käytössä kaikissa projekteissasi. Näiden tiedostojen tilalle tulisivat arkiston tiedostot, ja omasi menetettäisiin.",
     },
     buttons: ["Peruuta", "Tuo"],
-    more: (count) => `ja ${count} muuta`,
+    more: (count) => (count === 1 ? "ja 1 muu" : `ja ${count} muuta`),
   },
 };
 

@@ -68,7 +68,7 @@ async function adviceOnVariables(connector: string, config: ServerConfig): Promi
   const entry = runtimeMcpMap(await readRuntimeOpencodeConfig(config))[connector];
   const names = await variablesWithoutValue(entry);
   if (names.length === 0) return "";
-  return ` (The app has no value for ${names.join(", ")}. Save it in Brivane Plenvo Environment Variables: it counts from the app's next start.)`;
+  return ` (The app has no value for ${names.join(", ")}. Save each in Brivane Plenvo Environment Variables: the change takes effect the next time the app starts.)`;
 }
 
 function masked(settings: unknown): unknown {

@@ -262,7 +262,7 @@ test("A connector that failed says which program or variable is missing, and quo
   const entry = { type: "local", command: ["tea"], environment };
   await writeRuntimeOpencodeConfig(config, () => ({ mcp: { notes: entry, key: entry } }));
   const advice =
-    " (The app has no value for TEA_API_KEY. Save it in Brivane Plenvo Environment Variables: it counts from the app's next start.)";
+    " (The app has no value for TEA_API_KEY. Save each in Brivane Plenvo Environment Variables: the change takes effect the next time the app starts.)";
   const states = (missing: string, key: string, more = "") => ({
     notes: { status: "failed", error: missing },
     own: { status: "failed", error: "spawn /opt/tea EACCES" },

@@ -28,7 +28,7 @@ export const NEEDS_PERSON: ReadonlyMap<string, string> = new Map([
   ],
   [
     PUBLISH_PERMISSION,
-    "Here every publish needs your own yes, so a scheduled task is never allowed it. Ask the agent to publish in a chat.",
+    "Here you have to approve every publication yourself, so a scheduled task can't publish. Ask the agent to publish in a chat.",
   ],
   [
     WITHDRAW_PERMISSION,

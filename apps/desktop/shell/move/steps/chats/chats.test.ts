@@ -148,8 +148,10 @@ test("chats that the member brings to this computer after a finished move still 
 test("a database that is cut off is set aside, untouched and private, at the third start", async (t) => {
   const { roots, source, start, state, entryOf } = await install(t);
   putChats(source, [OWN]);
-  truncateSync(source, 9000);
-  await (await start()).runAgain();
+  truncateSync(source, 40_000);
+  const move = await start();
+  assert.equal(await move.whyChatsAreOwed(), "", "the step's note is for support");
+  await move.runAgain();
   await start();
   assert.deepEqual([state().damagedStarts, entryOf("chats")?.status], [2, "partly done"]);
   assert.ok((await start()).done());
