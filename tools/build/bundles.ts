@@ -5,10 +5,7 @@ import type { BuildSettings } from "@ombrelay/foundation/build/build-settings";
 import { type BuildOptions, build, type Plugin } from "esbuild";
 import { bundleBridgeScripts } from "../../apps/desktop/shell/bridge/bundle-scripts.ts";
 import { INTERVIEWER_TEXT } from "../../apps/desktop/shell/support/interviewer-instructions.ts";
-import {
-  BUILT_MAPS,
-  sourceMaps,
-} from "../../apps/server/src/agent/attachment-extractors/pdf/character-maps.ts";
+import { LIBRARY_FILES } from "../../apps/server/src/agent/attachment-extractors/pdf/library-files.ts";
 import { PROMPT_SECTIONS } from "../../apps/server/src/agent/prompts/section-texts.ts";
 import { readKit } from "../../apps/server/src/features/artifacts/pages/compiler/kit.ts";
 import { packageOfFile } from "../../apps/server/src/features/artifacts/pages/compiler/packages.ts";
@@ -37,7 +34,7 @@ const DESKTOP_WORKERS = { ...SERVER_WORKERS, ...workersIn(join(DESKTOP, "shell")
 /** What can't run from inside the app's archive, by its name in the app's folder. */
 export const UNPACKED = [
   ...Object.keys(DESKTOP_WORKERS).map((name) => `${name}.mjs`),
-  BUILT_MAPS,
+  ...Object.keys(LIBRARY_FILES),
   "node_modules",
 ];
 
@@ -156,8 +153,10 @@ function createBundler(settings: BuildSettings) {
   /** Each worker is one whole file: it lies outside the archive that holds the chunks. */
   async function workers(outdir: string, entryPoints: Record<string, string>) {
     await bundle({ ...PROGRAM, splitting: false, outdir, entryPoints });
-    linkTree(sourceMaps(), join(outdir, BUILT_MAPS));
-    packages.add(dirname(sourceMaps()));
+    for (const [name, place] of Object.entries(LIBRARY_FILES)) {
+      linkTree(place(), join(outdir, name));
+    }
+    packages.add(dirname(LIBRARY_FILES["pdf-maps"]()));
   }
 
   return {

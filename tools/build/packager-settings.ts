@@ -1,4 +1,5 @@
 // What electron-builder and the auto-update client are told about an edition.
+import { extname } from "node:path";
 import type { AppIdentity } from "@ombrelay/foundation/build/build-identity";
 import { UNPACKED } from "./bundles.ts";
 
@@ -47,7 +48,7 @@ export function packagerSettings({ identity, name, feed, electronVersion }: Edit
     directories: { app: "app", output: RELEASE_FOLDER },
     // The packager would otherwise take only packages that a package manager has listed.
     files: ["**/*", { from: "node_modules", to: "node_modules" }],
-    asarUnpack: UNPACKED.map((entry) => (entry.endsWith(".mjs") ? entry : `${entry}/**`)),
+    asarUnpack: UNPACKED.map((entry) => (extname(entry) ? entry : `${entry}/**`)),
     npmRebuild: false,
     // Any program of the member's could debug the app otherwise, and read its tokens. The runtime's
     // other door, running as plain Node, stays open: on Windows a terminal ends through it.

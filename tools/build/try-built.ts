@@ -1,12 +1,15 @@
 // Starts what `npm run build` has made, once, until it answers. The server and the attached-files
 // plugin each read a PDF, and the server compiles a page.
 import assert from "node:assert/strict";
+import { globSync } from "node:fs";
 import { cp, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as after } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { workspaceIdForPath } from "@ombrelay/foundation/workspaces/ids";
+import { createPdfReader } from "../../apps/server/src/agent/attachment-extractors/pdf/pdf-reader.ts";
 import {
+  asActualText,
   inJapanese,
   makePdf,
 } from "../../apps/server/src/agent/attachment-extractors/testing/documents.ts";
@@ -14,6 +17,7 @@ import { createCompileHost } from "../../apps/server/src/features/artifacts/page
 import { readKit } from "../../apps/server/src/features/artifacts/pages/compiler/kit.ts";
 import { ALLOWED_ROOTS } from "../../apps/server/src/features/artifacts/pages/compiler/page-plugin.ts";
 import { makeFolder, startShipped, TOKEN } from "../bench/processes.ts";
+import { ROOT } from "../start/places.ts";
 
 setTimeout(() => {
   throw new Error("What was built gave no answer within two minutes.");
@@ -45,6 +49,15 @@ const messages = [{ info: { role: "user" }, parts: [part] }];
 await hooks["message.items"]({ sessionID: "chat" }, { messages });
 assert.match(JSON.stringify(messages), /Text copy: /);
 console.log("The attached-files plugin converts a PDF.");
+
+// Without its libraries' files beside it, a worker would leave such text out.
+const dist = join(ROOT, "dist");
+for (const file of globSync("**/pdf-worker.mjs", { cwd: dist })) {
+  const { extractPdfText } = createPdfReader({ workerFile: pathToFileURL(join(dist, file)) });
+  const { text } = await extractPdfText(makePdf([inJapanese("請求書") + asActualText("120")]));
+  assert.match(text, /請求書120/, file);
+}
+console.log("Every PDF worker reads Asian fonts and web fonts.");
 
 const path = join(folder.path, "page.jsx");
 await writeFile(path, 'export default () => <p className="p-4" />;');

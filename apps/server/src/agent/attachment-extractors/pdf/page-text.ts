@@ -1,6 +1,7 @@
 // A page's text as a person sees it, with what was filled into its form.
 import type { PDFPageProxy } from "unpdf/pdfjs";
 import { withSymbols } from "../office/characters.ts";
+import { type ActualText, NO_CHARACTER } from "./actual-text.ts";
 import { type Annotation, withFieldValues, withRemarks } from "./form-values.ts";
 import { lineTexts } from "./line-texts.ts";
 import { type Piece, placeAlongLine } from "./pieces.ts";
@@ -36,11 +37,10 @@ const ACCENTS = new Map(
     "¸": "\u0327",
   }),
 );
-/** What the library gives for a glyph whose character the PDF doesn't tell. A file with a NUL isn't read as text. */
-const NO_CHARACTER = /[\0-\x08\x0e-\x1f\x7f-\x9f]/g;
 
-export async function readPageText(page: PDFPageProxy): Promise<string> {
+export async function readPageText(page: PDFPageProxy, actualText: ActualText): Promise<string> {
   const { items, styles } = await page.getTextContent();
+  await actualText.complete(items, page.pageNumber);
   const annotations: Annotation[] = await page.getAnnotations();
   page.cleanup();
   const lines: Piece[][] = [[]];

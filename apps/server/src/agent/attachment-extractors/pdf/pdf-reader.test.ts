@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { inJapanese, makePdf } from "../testing/documents.ts";
+import { asActualText, inJapanese, makePdf } from "../testing/documents.ts";
+import { createActualText } from "./actual-text.ts";
 import { PdfEngineUnavailableError } from "./job.ts";
 import { createPdfReader } from "./pdf-reader.ts";
 
@@ -35,6 +36,11 @@ for (const [what, content, text] of [
     "a turned page's words are whole, too",
     ") Tj 0 1 -1 0 400 100 Tm (o) Tj /Span BMC (ffi) Tj EMC (cial) Tj 90 0 Td (rent) Tj 90 0 Td (9",
     "official  rent  9",
+  ],
+  [
+    "what only an ActualText tells is read, and a digit that nothing tells is shown",
+    `${asActualText("1,2")}.50 or 3.${inJapanese("\0\0")}`,
+    "1,2.50 or 3.\ufffd\ufffd",
   ],
   ["a spaced heading is made of words", ") Tj 3 Tc (Annual report) Tj 0 Tc (", "Annual report"],
   [
@@ -133,6 +139,16 @@ for (const [what, content, text] of [
     assert.equal(extraction.text, `[page 1]\n${text}`);
   });
 }
+
+test("a page stays readable when its missing characters can't be looked up", async (t) => {
+  const warn = t.mock.method(console, "warn", () => {});
+  const place = { transform: [1, 0, 0, 1, 10, 700], width: 9, height: 9 };
+  const item = { str: "3.\0", dir: "ltr", fontName: "F1", hasEOL: false, ...place };
+  const getData = () => Promise.reject(new Error("out of memory"));
+  await createActualText({ getData }).complete([item], 1);
+  assert.equal(item.str, "3.\0");
+  assert.equal(warn.mock.callCount(), 1);
+});
 
 test("digital signatures are named, which a page only draws", async () => {
   const signed = (details: string) =>

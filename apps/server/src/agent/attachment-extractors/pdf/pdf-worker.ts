@@ -3,8 +3,9 @@ import { parentPort, workerData } from "node:worker_threads";
 import { messageOf } from "@ombrelay/foundation/values/errors";
 import type { PDFDocumentProxy } from "unpdf/pdfjs";
 import { clean, headerLine, listed } from "../mail/mail-text.ts";
-import { characterMaps } from "./character-maps.ts";
+import { createActualText } from "./actual-text.ts";
 import type { PdfExtraction, PdfJob, PdfReply } from "./job.ts";
+import { libraryFile } from "./library-files.ts";
 import { readPageText } from "./page-text.ts";
 
 /** A running header on a scan gives 10 to 40 characters a page, two sentences of prose some 160. */
@@ -24,7 +25,7 @@ async function replyTo(job: PdfJob): Promise<PdfReply> {
     return { failure: messageOf(error), engineUnavailable: true };
   }
   try {
-    const cMapUrl = `${characterMaps()}/`;
+    const cMapUrl = `${libraryFile("pdf-maps")}/`;
     const options = { useSystemFonts: false, disableFontFace: true, verbosity: 0, cMapUrl };
     // The document is released with this thread, which its host ends on the reply.
     const document = await library.getDocument({ data: job.bytes, ...options }).promise;
@@ -40,10 +41,12 @@ async function readPages(document: PDFDocumentProxy, job: PdfJob): Promise<PdfEx
   if (pageCount > maxPages) {
     throw new Error(`PDF has ${pageCount} pages, above the ${maxPages} page limit.`);
   }
+  const actualText = createActualText(document);
   const chunks: string[] = [];
   let count = 0;
   for (let number = 1; number <= pageCount; number++) {
-    const chunk = `[page ${number}]\n${await readPageText(await document.getPage(number))}`;
+    const page = await document.getPage(number);
+    const chunk = `[page ${number}]\n${await readPageText(page, actualText)}`;
     count += chunk.length + 2;
     if (count > maxChars) {
       const limit = maxChars.toLocaleString("en-US");

@@ -34,6 +34,10 @@ export const makeWorkbook = (sheets: string[], parts: Record<string, string> = {
 export const inJapanese = (text: string): string =>
   `) Tj /F2 10 Tf <${Buffer.from(text, "utf16le").swap16().toString("hex")}> Tj /F1 10 Tf (`;
 
+/** Text for a page of `makePdf` that only the "ActualText" of its one glyph tells. */
+export const asActualText = (text: string): string =>
+  `) Tj /Span << /ActualText (${text}) >> BDC (${inJapanese("\0")}) Tj EMC (`;
+
 const JAPANESE_FONT = `<< /Type /Font /Subtype /Type0 /BaseFont /Mincho /Encoding /UniJIS-UTF16-H
   /DescendantFonts [<< /Type /Font /Subtype /CIDFontType0 /BaseFont /Mincho
   /CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) /Supplement 6 >> >>] >>`;

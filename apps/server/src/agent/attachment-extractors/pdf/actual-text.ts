@@ -1,0 +1,85 @@
+// When a browser prints a page with a web font, the PDF may tell digits and ligatures only in the "ActualText" of
+// their glyphs. The usual library doesn't give that, so a second one is asked where characters are missing.
+import { readFile } from "node:fs/promises";
+import type { PDFDocumentProxy, PDFPageProxy } from "unpdf/pdfjs";
+import { libraryFile } from "./library-files.ts";
+
+/** What the usual library gives for a glyph whose character it doesn't know. A file with a NUL isn't read as text. */
+export const NO_CHARACTER = /[\0-\x08\x0e-\x1f\x7f-\x9f]/g;
+
+type Items = Awaited<ReturnType<PDFPageProxy["getTextContent"]>>["items"];
+/** With the place on the page where its glyph begins. */
+type Character = { str: string; x: number; y: number };
+
+/** In points. The libraries round differently. */
+const NEAR = 0.1;
+
+export type ActualText = ReturnType<typeof createActualText>;
+
+export function createActualText(document: Pick<PDFDocumentProxy, "getData">) {
+  let opened: Promise<(pageNumber: number) => Character[]> | undefined;
+  return {
+    /** Fills in what a page's items lack. Where the second library fails, they stay as they are. */
+    async complete(items: Items, pageNumber: number): Promise<void> {
+      const lacking = items.flatMap((item) =>
+        "str" in item && item.str.search(NO_CHARACTER) >= 0 ? [item] : [],
+      );
+      if (lacking.length === 0) return;
+      try {
+        opened ??= document.getData().then(openDocument);
+        const characters = (await opened)(pageNumber);
+        const lines = Map.groupBy(characters, ({ y }) => Math.round(y));
+        for (const item of lacking) item.str = textAt(item.transform, lines, item.str);
+      } catch (error) {
+        console.warn("The missing characters of a PDF could not be looked up.", error);
+        opened = Promise.resolve(() => []);
+      }
+    },
+  };
+}
+
+/** Returns `known` unless the whole text that begins there is found. */
+function textAt([, , , , x, y]: number[], lines: Map<number, Character[]>, known: string): string {
+  const near = new Set([Math.round(y! - NEAR), Math.round(y! + NEAR)]);
+  const found = [...near]
+    .flatMap((line) => lines.get(line) ?? [])
+    .filter((one) => Math.abs(one.x - x!) < NEAR && Math.abs(one.y - y!) < NEAR)
+    .map(({ str }) => str)
+    .join("");
+  // Each blank that the library adds has the place of the character before it.
+  const text = found.trim() || found;
+  // An ActualText is whole at the place of its first glyph. Without one, each glyph has its own place.
+  return text.length < known.length ? known : text;
+}
+
+async function openDocument(bytes: Uint8Array) {
+  const { init } = await import("@embedpdf/pdfium");
+  const library = await init({ wasmBinary: await readFile(libraryFile("pdfium.wasm")) });
+  const { pdfium } = library;
+  const { malloc } = pdfium.wasmExports;
+  library.PDFiumExt_Init();
+  const start = malloc(bytes.length);
+  // The package's types leave its memory out.
+  (pdfium as unknown as { HEAPU8: Uint8Array }).HEAPU8.set(bytes, start);
+  const document = library.FPDF_LoadMemDocument(start, bytes.length, "");
+  const [atX, atY] = [malloc(8), malloc(8)];
+
+  return (pageNumber: number): Character[] => {
+    const page = library.FPDF_LoadPage(document, pageNumber - 1);
+    const text = library.FPDFText_LoadPage(page);
+    const characterAt = (at: number) => {
+      // For these two, the library's code is not the character's.
+      if (library.FPDFText_IsHyphen(text, at)) return "-";
+      if (library.FPDFText_HasUnicodeMapError(text, at)) return "\0";
+      return String.fromCodePoint(library.FPDFText_GetUnicode(text, at));
+    };
+    const characters = Array.from({ length: library.FPDFText_CountChars(text) }, (_, at) => {
+      library.FPDFText_GetCharOrigin(text, at, atX, atY);
+      const [x, y] = [atX, atY].map((place) => pdfium.getValue(place, "double"));
+      return { str: characterAt(at), x, y };
+    });
+    library.FPDFText_ClosePage(text);
+    library.FPDF_ClosePage(page);
+    return characters;
+  };
+}
