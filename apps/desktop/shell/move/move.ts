@@ -101,11 +101,11 @@ export function createMove(options: MoveOptions) {
     },
 
     /**
-     * Set while a later start may still bring the older version's chats. Empty where the reason tells the
-     * member nothing: only of a failed step is it written for them.
+     * Set while a later start may still bring the older version's chats: to what the member can do about it,
+     * or to an empty text.
      */
     async whyChatsAreOwed(): Promise<string | undefined> {
-      const { status, note } = records.readMove()?.steps.chats ?? {};
+      const { status, advice = "" } = records.readMove()?.steps.chats ?? {};
       if (copySource || !status || isSettled(status)) return undefined;
       const { sessions, keptAside } = readChatsState(roots.owner.chatsFile);
       // Only their undo history may be on its way.
@@ -114,7 +114,7 @@ export function createMove(options: MoveOptions) {
       const source = firstExisting(roots.old.engine.dbCandidates);
       // One that can't be read may hold some.
       const holdsSome = source && (await namesOwnAgent(source).catch(() => true));
-      return holdsSome ? (status === "failed" && note) || "" : undefined;
+      return holdsSome ? advice : undefined;
     },
 
     available: () => !copySource && Boolean(markAtStart?.move || mayBegin || records.readMove()),

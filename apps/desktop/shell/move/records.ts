@@ -18,6 +18,8 @@ export type StepEntry = {
   version?: string;
   note?: string;
   cause?: Cause;
+  /** What the member can do about a failure. */
+  advice?: string;
   /** Why a step that was cut off is tried again or skipped. */
   reason?: string;
   /** How often in a row it was cut off by a crash, and how often by a quit. */

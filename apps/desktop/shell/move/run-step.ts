@@ -2,7 +2,7 @@
 import { access, constants } from "node:fs/promises";
 import { join } from "node:path";
 import { isDiskFull } from "@ombrelay/foundation/files/disk-full";
-import { explainFailure } from "@ombrelay/foundation/files/explain-failure";
+import { explainFailure, memberCanMend } from "@ombrelay/foundation/files/explain-failure";
 import { isRefusedAccess } from "@ombrelay/foundation/files/refused-access";
 import type { CopySource, Roots } from "@ombrelay/foundation/layout/folder-layout";
 import { messageOf } from "@ombrelay/foundation/values/errors";
@@ -87,7 +87,8 @@ async function resultOf(step: MoveStep, context: MoveStepContext): Promise<MoveS
     return hasStatus ? result : { status: "failed", note: "the step returned no status" };
   } catch (error) {
     const cause = isDiskFull(error) ? "space" : undefined;
-    return { status: "failed", note: explainFailure(error), cause };
+    const advice = memberCanMend(error)?.message;
+    return { status: "failed", note: explainFailure(error), cause, advice };
   }
 }
 
@@ -128,7 +129,8 @@ function createJournal(id: string, { records, appVersion: version, log }: StepNe
       });
     },
     /** The report comes first: once the mark says "done", nothing would write it any more. */
-    end({ status, note, cause }: MoveStepResult, inBackground?: true) {
+    end(result: MoveStepResult, inBackground?: true) {
+      const { status, note } = result;
       records.changeReport(({ steps }) => {
         const allRemoved = joined(steps[id]?.removed, removed);
         steps[id] = {
@@ -142,7 +144,7 @@ function createJournal(id: string, { records, appVersion: version, log }: StepNe
       records.changeMove((move) => {
         const finishedAt = new Date().toISOString();
         const { wasDone } = move.steps[id] ?? {};
-        move.steps[id] = { status, finishedAt, version, note, cause, inBackground, wasDone };
+        move.steps[id] = { ...result, finishedAt, version, inBackground, wasDone };
         if (locale !== undefined) move.carried = { ...move.carried, locale };
       });
       log(`[move] step ${id}: ${status}${note ? ` (${note})` : ""}`);

@@ -21,6 +21,8 @@ export type MoveStepResult = {
   status: "done" | "partly done" | "failed";
   note?: string;
   cause?: Cause;
+  /** What the member can do about a failure. */
+  advice?: string;
 };
 
 /** "first" at a start of the app, before the engine runs; "again" when the member asks. */
