@@ -57,7 +57,11 @@ for (const [what, content, body] of [
     alternative(HTML, "Content-Type: text/calendar\n\nBEGIN:VEVENT"),
     "rich\n\nBEGIN:VEVENT",
   ],
-  ["HTML whose head has no end", "Content-Type: text/html\n\n<head><title>no</title><p>yes", "yes"],
+  [
+    "HTML whose head has no end",
+    "Content-Type: text/html\n\n<head><title/><xml>9</xml><title>no</title><p>yes",
+    "yes",
+  ],
   ["a boundary with blanks before it", multipart("b", "\nhi").replace('="b"', " = b"), "hi"],
   ["HTML above the plain lines of a mailing list", multipart("b", HTML, "\nlist"), "rich\n\nlist"],
   ["a part without headers", multipart("b", "\nfirst\n\nsecond"), "first\n\nsecond"],

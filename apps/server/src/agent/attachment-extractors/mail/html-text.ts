@@ -9,8 +9,12 @@ const CELL_END = /<\/t[dh]\b[^<>]*>/gi;
 /** Ten to the power of six must not become 106, nor a price that was struck through count. */
 const RAISED = /<sup\b[^<>]*>/gi;
 const STRUCK = /<\/?(?:s|del|strike)\b[^<>]*>/gi;
-/** An unclosed one runs to the end: nothing after it is text that a reader would see. */
-const NEVER_SHOWN = /<!--(?:-?>|.*?(?:--!?>|$))|<(title|style|script)\b.*?(?:<\/\1\s*>|$)/gis;
+/**
+ * An unclosed one runs to the end: nothing after it is text that a reader would see. In mails written as XML, an
+ * empty one may end with its own tag.
+ */
+const NEVER_SHOWN =
+  /<!--(?:-?>|.*?(?:--!?>|$))|<(title|style|script|xml)\b(?![^<>]*\/>).*?(?:<\/\1\s*>|$)/gis;
 /** What begins after a text ends it: some mails have a first line without tags, and older ones leave end tags out. */
 const UNENDED =
   /(?<=[^\s>]|<\/(?:a|b|em|font|i|ol|small|span|strong|u|ul)>)<(t[dh]|tr|li|d[dt]|p|div|h[1-6]|table|blockquote)\b[^<>]*>/gi;
