@@ -13,18 +13,22 @@ type Character = { str: string; x: number; y: number };
 
 /** In points. The libraries round differently. */
 const NEAR = 0.1;
+/** For the whole file, so that a very long one still ends within the time that any file may take. */
+const LOOK_UP_MS = 5000;
 
 export type ActualText = ReturnType<typeof createActualText>;
 
 export function createActualText(document: Pick<PDFDocumentProxy, "getData">) {
   let opened: Promise<(pageNumber: number) => Character[]> | undefined;
+  let leftMs = LOOK_UP_MS;
   return {
-    /** Fills in what a page's items lack. Where the second library fails, they stay as they are. */
+    /** Fills in what a page's items lack. Where the second library fails or takes long, they stay as they are. */
     async complete(items: Items, pageNumber: number): Promise<void> {
       const lacking = items.flatMap((item) =>
         "str" in item && item.str.search(NO_CHARACTER) >= 0 ? [item] : [],
       );
-      if (lacking.length === 0) return;
+      if (lacking.length === 0 || leftMs <= 0) return;
+      const began = performance.now();
       try {
         opened ??= document.getData().then(openDocument);
         const characters = (await opened)(pageNumber);
@@ -32,8 +36,9 @@ export function createActualText(document: Pick<PDFDocumentProxy, "getData">) {
         for (const item of lacking) item.str = textAt(item.transform, lines, item.str);
       } catch (error) {
         console.warn("The missing characters of a PDF could not be looked up.", error);
-        opened = Promise.resolve(() => []);
+        leftMs = 0;
       }
+      leftMs -= performance.now() - began;
     },
   };
 }
@@ -64,17 +69,20 @@ async function openDocument(bytes: Uint8Array) {
   const document = library.FPDF_LoadMemDocument(start, bytes.length, "");
   const [atX, atY] = [malloc(8), malloc(8)];
 
+  // For the calls about each character, which the package's own functions make ten times as slow.
+  const direct = pdfium.wasmExports as unknown as typeof library;
+
   return (pageNumber: number): Character[] => {
     const page = library.FPDF_LoadPage(document, pageNumber - 1);
     const text = library.FPDFText_LoadPage(page);
     const characterAt = (at: number) => {
       // For these two, the library's code is not the character's.
-      if (library.FPDFText_IsHyphen(text, at)) return "-";
-      if (library.FPDFText_HasUnicodeMapError(text, at)) return "\0";
-      return String.fromCodePoint(library.FPDFText_GetUnicode(text, at));
+      if (direct.FPDFText_IsHyphen(text, at)) return "-";
+      if (direct.FPDFText_HasUnicodeMapError(text, at)) return "\0";
+      return String.fromCodePoint(direct.FPDFText_GetUnicode(text, at));
     };
     const characters = Array.from({ length: library.FPDFText_CountChars(text) }, (_, at) => {
-      library.FPDFText_GetCharOrigin(text, at, atX, atY);
+      direct.FPDFText_GetCharOrigin(text, at, atX, atY);
       const [x, y] = [atX, atY].map((place) => pdfium.getValue(place, "double"));
       return { str: characterAt(at), x, y };
     });
