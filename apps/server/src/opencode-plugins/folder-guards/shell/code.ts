@@ -45,18 +45,20 @@ export function readProgram(code: string) {
   const removed: string[] = [];
   const folders: string[] = [];
   const runs: string[][] = [];
-  /** The words of all that a variable is given, or a function: "save 0" is its first argument. */
+  /** The words of all that a variable is given, or a function ("save 0" is its first argument), or that one returns. */
   const given = new Map<string, string[]>();
   /** The words that name the files it writes. */
   const saved = new Set<string>();
   let runsProgram = RUNS_PROGRAM.test(code);
-  /** That of the present statement. */
+  /** That of the present statement, and the function that began last. */
   let indent = 0;
+  let functionName = "";
 
-  for (const statement of statementsOf(code)) {
-    indent = statement.indent;
-    readAssignments(statement.words);
-    readCalls(statement.words);
+  for (const { words, indent: ownIndent } of statementsOf(code)) {
+    indent = ownIndent;
+    if (/^(?:def|function)$/.test(words[0] ?? "")) functionName = words[1] ?? "";
+    readAssignments(words);
+    readCalls(words);
   }
 
   function readAssignments(words: string[]) {
@@ -70,7 +72,8 @@ export function readProgram(code: string) {
         const names = behind.filter((_, index) => /^[(,]$/.test(behind[index - 1] ?? ""));
         assign(names, []);
         for (const [index, name] of names.entries()) give(name, [`${behind[0]} ${index}`]);
-      } else if (/^(?:\+=|\.(?:append|extend|push))$/.test(word)) give(before.at(-1), behind);
+      } else if (word === "return") give(functionName, behind);
+      else if (/^(?:\+=|\.(?:append|extend|push))$/.test(word)) give(before.at(-1), behind);
       else if (word === "=" || (isLoop && /^(?:in|of)$/.test(word))) {
         // The last of "self.folder", and all of "a, b".
         assign(

@@ -60,6 +60,7 @@ for (const [call, isWritten] of [
   ["tree.save()", true],
   ["clean(f, 'a')", true],
   ["pool.map(clean, films)", true],
+  ["for found in find(): found.write_text('a')", true],
   ["clean('list.csv', f)", false],
   ["list.write(f)", false],
   ["open('list.csv', 'w').write(','.join(films))", false],
@@ -69,6 +70,7 @@ for (const [call, isWritten] of [
     const code = `
 def clean(path, text):
   with open(path, 'w') as file: file.write(text)
+def find(): return glob('*.mov')
 films = []
 films += glob('*.mov')
 list = open('list.csv', 'w')
