@@ -366,9 +366,9 @@ describe("the agent's verbs", () => {
     await agent.visit(
       site.page(`${["one", "two", "three", "chat"].map(field).join("")}<script>
         document.onpaste = (event) => {
-          event.preventDefault();
           const field = event.target;
           if (field.innerText.trim() || !field.nextElementSibling.matches("section")) return;
+          event.preventDefault();
           for (const line of event.clipboardData.getData("text/plain").split("\\n")) {
             field.before(field.cloneNode());
             field.previousSibling.textContent = line;

@@ -105,9 +105,8 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
       } else {
         acting(filled(text));
         if (takes === "value") await element.inPage(inThePage.setValue, text);
-        // Pasted lines may stand in new blocks, so what the element itself holds says nothing of them.
-        else if (takes === "content" && (await tookPaste(tab, node, element, text))) {
-          return filled(text);
+        else if (takes === "content" && (await element.inPage(inThePage.pasteLines, text))) {
+          await pauseInFrame(tab, node.sessionId, REACTION);
         }
         // It goes to the focused element, in whichever frame that is.
         else await tab.send("Input.insertText", { text });
@@ -218,21 +217,6 @@ async function typeByKeys(
     await pauseInFrame(tab, sessionId, AFTER_KEY);
   }
   return typed;
-}
-
-/** Block editors run the lines of a typed text together, and make blocks of a pasted one. */
-async function tookPaste(
-  tab: DrivenTab,
-  { sessionId }: AddressedNode,
-  element: PageElement,
-  text: string,
-) {
-  const left = await element.inPage(inThePage.pasteLines, text);
-  if (left === null) return false;
-  await pauseInFrame(tab, sessionId, REACTION);
-  const hasChanged = (await element.inPage(inThePage.heldText)) !== left;
-  // A heading may stay empty above the new blocks, of which the last then has the focus.
-  return hasChanged || !(await element.inPage(inThePage.hasFocus));
 }
 
 /**

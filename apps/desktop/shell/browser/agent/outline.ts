@@ -126,8 +126,10 @@ export function outlineOf(page: Frame): Line[] {
 const textOf = (field?: Protocol.Accessibility.AXValue) => String(field?.value ?? "");
 
 /** The tree has it only among what the field's name could have been taken from. */
-const placeholderOf = ({ name }: AXNode) =>
-  textOf(name?.sources?.find(({ type, value }) => type === "placeholder" && value)?.attributeValue);
+const placeholderOf = ({ name }: AXNode) => {
+  const source = name?.sources?.find(({ type, value }) => type === "placeholder" && value);
+  return textOf(source?.attributeValue).trim();
+};
 
 /** An icon font draws pictures for letters without a meaning. Only the tooltip says what they stand for. */
 function withIconsNamed(name: string, tooltip: string) {

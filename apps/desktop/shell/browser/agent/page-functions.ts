@@ -192,19 +192,18 @@ export function readyToFill(this: PageNode, text: string): Readiness {
 }
 
 /**
- * Deletes what is selected, and gives the page the text as a paste, without the clipboard. Returns what was
- * left before the paste. Null for a single line, and for a field with paragraphs of its own: nothing is done.
+ * Block editors run the lines of a typed text together, and make blocks of a pasted one. Puts the text in the place of
+ * what is selected, without the clipboard, and returns whether the page took it.
  */
-export function pasteLines(this: PageNode, text: string): string | null {
+export function pasteLines(this: PageNode, text: string): boolean {
   const paragraphs = "p, div, li, pre, blockquote, h1, h2, h3, h4, h5, h6";
-  if (!text.includes("\n") || this.querySelector(paragraphs)) return null;
+  const hasLines = text.includes("\n") && !this.matches("[aria-multiline=false]");
+  if (!hasLines || this.querySelector(paragraphs)) return false;
   this.ownerDocument.execCommand("delete");
-  const left = this.innerText ?? "";
   const clipboardData = new window.DataTransfer();
   clipboardData.setData("text/plain", text);
   const options = { clipboardData, bubbles: true, cancelable: true, composed: true };
-  this.dispatchEvent(new window.ClipboardEvent("paste", options));
-  return left;
+  return !this.dispatchEvent(new window.ClipboardEvent("paste", options));
 }
 
 export function hasFocus(this: PageNode): boolean {

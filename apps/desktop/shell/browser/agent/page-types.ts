@@ -24,7 +24,7 @@ export type PageNode = {
   /** Of an editor that draws its text itself. */
   editContext?: { text: string } | null;
   cloneNode(): PageNode;
-  dispatchEvent(event: Event): void;
+  dispatchEvent(event: Event): boolean;
   click(): void;
   focus(): void;
 
