@@ -187,6 +187,13 @@ test("the app hears of clicks and keys in a frame of another site, and can refus
   await hears("foreground-tab true");
 
   await viewer.mouse.click(560, BAR_HEIGHT + 70);
+  // A click takes longer to reach another site's frame than a key, which goes to the page until then.
+  await waitFor("the frame's focus", () =>
+    inMain(({ webContents }, id) => {
+      const [, frame] = webContents.fromId(id)!.mainFrame.framesInSubtree;
+      return frame!.executeJavaScript("document.hasFocus()");
+    }, viewId),
+  );
   await viewer.keyboard.type("texa");
   await viewer.keyboard.press("Control+a");
   await viewer.mouse.click(546, BAR_HEIGHT + 70, { button: "right" });
