@@ -106,6 +106,7 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
         acting(filled(text));
         if (takes === "value") await element.inPage(inThePage.setValue, text);
         else if (takes === "content" && (await element.inPage(inThePage.pasteLines, text))) {
+          // Block editors lay the lines out a moment later.
           await pauseInFrame(tab, node.sessionId, REACTION);
         }
         // It goes to the focused element, in whichever frame that is.
