@@ -13,6 +13,7 @@ import { setBrivaneAccessTokenProvider } from "../core/desktop-slots/access-toke
 import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { closeRuntimeDatabasesUnder } from "../core/state/runtime-database.ts";
 import { runServer } from "../testing/running-server.ts";
+import { until } from "../testing/until.ts";
 
 test("commands of an older form are mended by the first request, and the engine hears of it", async (t) => {
   const reloaded = Promise.withResolvers<void>();
@@ -126,15 +127,17 @@ test("Stop also ends a message whose attachment is still coming in", async (t) =
     method: "POST",
     headers: { authorization: `Bearer ${config.token}`, expect: "100-continue" },
   });
-  const answered = once(message, "response") as Promise<[IncomingMessage]>;
+  const answer = once(message, "response").then(([response]): IncomingMessage => response);
   const begun = once(message, "continue"); // the server has its beginning
   message.write('{"parts":[');
   await begun;
-  await ask("GET /app/locale"); // by then it has found the message's project, too
-  await ask(`POST ${chat}/abort`);
+  // It takes a moment to find the message's project, and until then has nothing to stop.
+  await until(async () => {
+    await ask(`POST ${chat}/abort`);
+    return firstOf(answer, { ms: 0 });
+  });
   message.end("]}");
-  const [answer] = await answered;
-  assert.partialDeepStrictEqual(await json(answer), { code: "message_stopped" });
+  assert.partialDeepStrictEqual(await json(await answer), { code: "message_stopped" });
   assert.ok(!asked.some((one) => one.request.endsWith("prompt_async")));
 });
 
