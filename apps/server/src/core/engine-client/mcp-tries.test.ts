@@ -30,15 +30,16 @@ test("a server that takes long to start is left to it, and one that failed is tr
   assert.equal(tries.isDue("notes"), true);
 });
 
-test("a program that stays silent is left alone for as long again, and for ten minutes at most", (t) => {
+test("a program that stays silent is tried again at once, then ever later, after ten minutes at most", (t) => {
   let now = 0;
   t.mock.method(performance, "now", () => now);
   const tries = createMcpTries();
   for (const [minute, dueMinute] of [
-    [0, 2],
-    [2, 6],
-    [6, 14],
-    [14, 25],
+    [0, 1],
+    [1, 3],
+    [3, 7],
+    [7, 15],
+    [15, 26],
     [60, 71],
   ] as const) {
     now = minute * 60_000;

@@ -53,8 +53,9 @@ export function createMcpTries(longestWaitMs = PATIENCE_MS) {
           const now = steadyNow();
           // One that failed sooner has ended by itself.
           const wasSilent = isProgram && now >= latest.dueAt;
+          // No pause follows the first silent try: the program may have been installing itself.
           latest.dueAt = wasSilent
-            ? now + Math.min(now - silentSince, LONGEST_PAUSE_MS)
+            ? now + Math.min(triedAt - silentSince, LONGEST_PAUSE_MS)
             : triedAt + PAUSE_MS;
           const isInTime = now - triedAt < longestWaitMs;
           if (status !== "failed" && (status || isInTime)) unconnected.delete(name);
