@@ -13,6 +13,7 @@ import {
 } from "../agent/cloud-plugins/testing/plugins.ts";
 import { addMcp } from "../agent/connectors/entries.ts";
 import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
+import { writeStoredMcpToolSetting } from "../core/state/app-rows.ts";
 import {
   readRuntimeOpencodeConfig,
   writeRuntimeOpencodeConfig,
@@ -123,7 +124,7 @@ test("an update keeps what the member set in a connector, and takes what the plu
   }
 });
 
-test("a connector keeps the longer name that an earlier version of the app gave it, and goes by that", async (t) => {
+test("a connector keeps the longer name that an earlier version of the app gave it, also after a removal if one of its tools is blocked", async (t) => {
   const { config, install, write, placed } = await pluginServer(t);
   await install([SERVERS]);
   const asEarlier = <Stored>(record: Stored): Stored =>
@@ -133,8 +134,11 @@ test("a connector keeps the longer name that an earlier version of the app gave 
   const more = serversOf({ notes: { command: "notes@2" }, wiki: { command: "wiki" } });
   await install([more], { name: "Sales and More" });
   assert.deepEqual(await placed(), ["@-notes", `${SERVER_PREFIX}wiki`]);
+  await writeStoredMcpToolSetting(config, `${NAMESPACE}-notes`, "erase", "blocked");
   await write("DELETE cloud-plugins/p1");
   assert.deepEqual(await placed(), []);
+  await install([more]);
+  assert.deepEqual(await placed(), ["@-notes", `${SERVER_PREFIX}wiki`]);
 });
 
 test("a failed install leaves nothing new, and takes nothing of the version before", async (t) => {

@@ -3,6 +3,7 @@ import { createJobQueue } from "@ombrelay/foundation/async/job-queue";
 import type { ServerConfig } from "../../core/config/server-config.ts";
 import { getPluginFileReader } from "../../core/desktop-slots/plugin-file-reader.ts";
 import { ApiError } from "../../core/http/errors.ts";
+import { readStoredMcpToolSettings } from "../../core/state/app-rows.ts";
 import { placePlugin } from "./place.ts";
 import { planInstall } from "./plan.ts";
 import {
@@ -32,8 +33,10 @@ export async function installCloudPlugin(
   marketplace?: Marketplace,
 ) {
   const { plugin } = resolved;
-  const servers = serversOf((await installedEntry(config, plugin.id))?.files ?? []);
-  const plan = await planInstall(resolved, getPluginFileReader(), servers);
+  const installed = serversOf((await installedEntry(config, plugin.id))?.files ?? []);
+  // A connector that comes back finds the tools that the member blocked under its old name.
+  const known = [...installed, ...Object.keys(await readStoredMcpToolSettings(config))];
+  const plan = await planInstall(resolved, getPluginFileReader(), known);
   return changes.run(async () => {
     const previous = await installedEntry(config, plugin.id);
     const fields = {

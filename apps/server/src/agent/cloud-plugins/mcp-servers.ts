@@ -92,14 +92,14 @@ export function whatServerRuns(value: unknown): string | null {
 export function pluginMcpName(
   given: string,
   objectId: string,
-  { pluginId, installedServers }: { pluginId: string; installedServers: readonly string[] },
+  { pluginId, knownServers }: { pluginId: string; knownServers: readonly string[] },
 ): string {
   const trimmed = given.trim();
   const name = isMcpName(trimmed) ? trimmed : slugifyConfigObjectName(trimmed, objectId);
   const digits = pluginDigits(pluginId);
   const prefix = `plugin-${digits}-`;
   // Earlier versions of the app gave longer names. The member's sign-in and tool settings hang on them.
-  const earlier = installedServers.find((one) => one.endsWith(`-${digits}-plugin-${name}`));
+  const earlier = knownServers.find((one) => one.endsWith(`-${digits}-plugin-${name}`));
   return earlier ?? (name.startsWith(prefix) ? name : prefix + name);
 }
 

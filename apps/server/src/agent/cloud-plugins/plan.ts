@@ -42,14 +42,14 @@ type Source = {
   namespace: string;
   skillNameAt(path: string): string;
   readFile: PluginFileReader | null;
-  installedServers: readonly string[];
+  knownServers: readonly string[];
 };
 
-/** `installedServers` are the names of those that the plugin has already. */
+/** `knownServers` are the names of servers that are installed or have tool settings. */
 export async function planInstall(
   { plugin, memberships }: CloudPluginResolved,
   readFile: PluginFileReader | null,
-  installedServers: readonly string[] = [],
+  knownServers: readonly string[] = [],
 ): Promise<InstallPlan> {
   const objects = memberships.flatMap(({ configObject }) => configObject ?? []);
   const isConfirmed = !waitsForMember(plugin);
@@ -63,7 +63,7 @@ export async function planInstall(
   const namespace = pluginNamespace(plugin.name, plugin.id);
   const allowed = objects.filter((object) => !isHeld(object));
   const skillNameAt = skillNamesOf(allowed, namespace);
-  const source = { pluginId: plugin.id, namespace, skillNameAt, readFile, installedServers };
+  const source = { pluginId: plugin.id, namespace, skillNameAt, readFile, knownServers };
   const found = await inPool(allowed, FETCHES_AT_ONCE, (one) => stepsFor(one, source));
   const steps = withoutReplaced(found.flat());
   return {
