@@ -23,8 +23,8 @@ const RUNS_ITSELF = /^(?:system|exec(?!ut)\w*)$/i;
 const WRITES_FILE =
   /["'`](?:r\+|[wax])[bt+]*["'`]|write|cop[iy]|save|dump|mkdir|touch|link|\bto_|>/i;
 
-/** The mode that opens a file for writing. */
-const WRITE_MODE = /^'(?:r\+|[wax])[bt+]*$/;
+/** What opens a file for writing: the mode, or JavaScript's own function for it. */
+const WRITE_MODE = /^'(?:r\+|[wax])[bt+]*$|^\.?createWriteStream$/;
 /** Methods that write the file that they are given first, or the one that they belong to. */
 const SAVES =
   /^\.(?:save|to_(?!date|num|time)|im(?:write|save)|write_)\w*$|^\.?(?:write|append)File/;
@@ -71,7 +71,13 @@ export function readProgram(code: string) {
       else if (word === "def" || word === "function") {
         const names = behind.filter((_, index) => /^[(,]$/.test(behind[index - 1] ?? ""));
         assign(names, []);
-        for (const [index, name] of names.entries()) give(name, [`${behind[0]} ${index}`]);
+        for (const [index, name] of names.entries()) {
+          give(name, [...before, `${behind[0]} ${index}`]);
+        }
+      } else if (word === "=>") {
+        // As in "files.forEach((file) => …)".
+        const start = before.at(-1) === ")" ? before.lastIndexOf("(") : at - 1;
+        for (const name of before.slice(start)) give(name, before.slice(0, start));
       } else if (word === "return") give(functionName, behind);
       else if (/^(?:\+=|\.(?:append|extend|push))$/.test(word)) give(before.at(-1), behind);
       else if (word === "=" || (isLoop && /^(?:in|of)$/.test(word))) {

@@ -61,6 +61,11 @@ for (const [call, isWritten] of [
   ["clean(f, 'a')", true],
   ["pool.map(clean, films)", true],
   ["for found in find(): found.write_text('a')", true],
+  // The same rules read JavaScript.
+  ["films.forEach((film) => fs.writeFileSync(film, ''))", true],
+  ["films.map(async film => { await writeFile(film, '') })", true],
+  ["films.forEach(function (film) { fs.writeFileSync(film, '') })", true],
+  ["out = fs.createWriteStream('list.csv'); films.forEach((film) => out.write(film))", false],
   ["clean('list.csv', f)", false],
   ["list.write(f)", false],
   ["open('list.csv', 'w').write(','.join(films))", false],
