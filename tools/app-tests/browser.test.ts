@@ -488,18 +488,6 @@ describe("the agent's verbs", () => {
     await agent.uid('button "Opened"');
   });
 
-  test("a click counts on a star that is drawn anew once the pointer is over it", async (t) => {
-    const agent = await newAgent(t);
-    const filled = `<b onclick="document.title = 'Rated'">★</b>`;
-    await agent.visit(
-      site.page(`<i title="Good">☆</i><script>
-        const star = document.querySelector("i");
-        star.onmouseenter = () => setTimeout(() => (star.outerHTML = \`${filled}\`))</script>`),
-    );
-    await agent.click("☆");
-    await agent.uid('"Rated"');
-  });
-
   test("a click hits a button that moves as the field above it loses the focus", async (t) => {
     const agent = await newAgent(t);
     const check = "document.querySelector('p').hidden = this.value";

@@ -14,8 +14,6 @@ import type { AddressedNode } from "./reader.ts";
 const OPTIONS_TOLD = 50;
 /** Two frames. The press may have the page left, which then doesn't respond. */
 const HOLD = { ms: 34, limitMs: 500 };
-/** Chromium delivers a move with the next frame, or after 5 s in a tab that draws none. */
-const MOVE = { ms: 100 };
 
 /** A longer text would take seconds, and the key of a line break would submit the form. */
 const TYPED_BY_KEYS = /^\P{Cc}{0,100}$/u;
@@ -276,15 +274,12 @@ async function clickAt(
 ) {
   // A frame's own session takes that frame's coordinates, which are never scaled.
   const scale = sessionId ? 1 : tab.scale();
-  const send = (type: "mouseMoved" | "mousePressed" | "mouseReleased", { x, y }: Point) => {
-    const button = type === "mouseMoved" ? "none" : "left";
-    const event = { type, x: x * scale, y: y * scale, button, clickCount: 1 } as const;
+  const send = (type: "mousePressed" | "mouseReleased", { x, y }: Point) => {
+    const event = { type, x: x * scale, y: y * scale, button: "left", clickCount: 1 } as const;
     return tab.send("Input.dispatchMouseEvent", event, sessionId);
   };
   const bounds = () => element.inPage(inThePage.boundsOf).catch(() => null);
 
-  // A star may be drawn anew once the pointer is over it. An earlier press would go to the old one.
-  await firstOf(send("mouseMoved", inSession), MOVE);
   const before = await bounds();
   const pressed = send("mousePressed", inSession);
   async function release() {
