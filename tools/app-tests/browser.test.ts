@@ -292,11 +292,15 @@ describe("the agent's verbs", () => {
     const agent = await newAgent(t);
     await agent.visit(
       site.page(`<select onchange="document.title = this.value"><optgroup label="Monday"><option value="Mo">11:00</optgroup>
-        <optgroup label="Tuesday"><option value="Tu">11:00<option value="noon">12:00</select>`),
+        <optgroup label="Tuesday"><option value="Tu">11:00<option value="noon">12:00</optgroup>
+        <option value="1">2<option value="2">1</select>`),
     );
     const uid = (await agent.uid('"12:00"')) - 1;
     await agent.act("select", { uid, option: "11:00" });
     await agent.uid('RootWebArea "Tu"');
+    // Its own value is the text of another.
+    await agent.act("select", { uid: await agent.uid('option "2"'), option: "1" });
+    await agent.uid('RootWebArea "2"');
   });
 
   test("a text isn't called gone while a component or a frame shows it", async (t) => {

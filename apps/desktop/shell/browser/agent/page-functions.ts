@@ -258,11 +258,11 @@ export function chooseOption(this: PageNode, wanted: string): Choice {
   const textOf = ({ text }: Pick<PageOption, "text">) => text.replace(/\s+/g, " ").trim();
   const all = [...list.options];
   const options = all.map(textOf);
-  const findIn = (some: PageOption[]) =>
-    some.find((option) => textOf(option) === textOf({ text: wanted })) ??
-    some.find(({ value }) => value === wanted);
   // Another group of the list may have an option of the same text.
-  const option = findIn(all.filter((each) => element.contains(each))) ?? findIn(all);
+  const namedFirst = [...all.filter((each) => element.contains(each)), ...all];
+  const option =
+    namedFirst.find((each) => textOf(each) === textOf({ text: wanted })) ??
+    namedFirst.find(({ value }) => value === wanted);
   if (!option) return { refusal: `it has no option "${wanted}"`, options };
   if (option.matches(":disabled")) {
     return { refusal: `its option "${textOf(option)}" is disabled`, options };
