@@ -363,32 +363,34 @@ describe("the agent's verbs", () => {
     assert.match(await agent.text("snapshot"), /Dear Ann.*"Bo7"/s);
   });
 
-  test("several lines become blocks in a block editor, and are typed where a page takes no paste", async (t) => {
+  test("several lines become blocks in a block editor, and are typed where a paste would lose them", async (t) => {
     const agent = await newAgent(t);
     const field = (text: string) =>
       `<section role="textbox" aria-label="Block" contenteditable>${text}</section>`;
     await agent.visit(
-      site.page(`${["one", "two", "three", "chat"].map(field).join("")}<script>
+      site.page(`${["one", "two", "three", "chat"].map(field).join("")}
+        <blockquote>${field("quote")}${field("by")}</blockquote><h1>${field("title")}${field("date")}</h1>
+        <div onpaste="event.target.textContent = 'joined'; return false">${field("note")}</div><script>
         document.onpaste = (event) => {
           const field = event.target;
-          if (field.innerText.trim() || !field.nextElementSibling.matches("section")) return;
+          if (field.innerText.trim() || !field.nextElementSibling?.matches("section")) return;
           event.preventDefault();
           for (const line of event.clipboardData.getData("text/plain").split("\\n")) {
             field.before(field.cloneNode());
             field.previousSibling.textContent = line;
           }
-          field.remove();
+          if (!field.closest("blockquote")) field.remove();
         };</script>`),
     );
-    assert.match(await agent.fill('"two"', "2a\n2b"), /^Filled \[\d+\] "Block"$/);
-    assert.match(await agent.fill('"chat"', "Hello\nAnn"), /^Filled \[\d+\] "Block"$/);
-    assert.deepEqual((await agent.text("snapshot")).match(/(?<=value=").*(?=")/g), [
-      "one",
-      "2a",
-      "2b",
-      "three",
-      String.raw`Hello\nAnn`,
-    ]);
+    for (const block of ["two", "chat", "title", "note"]) {
+      assert.match(await agent.fill(`"${block}"`, `${block} a\nb`), /^Filled \[\d+\] "Block"$/);
+    }
+    await agent.fill('"quote"', "quote a\nb");
+    const held = (await agent.text("snapshot")).match(/(?<=value=").*(?=")/g);
+    assert.equal(
+      held?.join("|"),
+      String.raw`one|two a|b|three|chat a\nb|quote a|b|\n|by|title a\nb|date|note a\nb`,
+    );
   });
 
   test("a click reaches what wraps, what is taller than the view and what a header or its label hides", async (t) => {

@@ -84,6 +84,17 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
         if ("takes" in ready) return ready.takes;
         throw new Error(`Did not fill ${named}: ${ready.refusal}. Nothing was typed.`);
       }
+      /** Some fields refuse a paste, or join its lines. They are then ready for the text to be typed. */
+      async function tookPaste() {
+        const editable = await element.inPage(inThePage.countEditable);
+        if (!(await element.inPage(inThePage.pasteLines, text))) return false;
+        // Block editors lay the lines out a moment later.
+        await pauseInFrame(tab, node.sessionId, REACTION);
+        if (!butHolds(text, await element.inPage(inThePage.heldText))) return true;
+        if ((await element.inPage(inThePage.countEditable)) > editable) return true;
+        await makeReady();
+        return false;
+      }
       const takes = await makeReady();
       call.ended.throwIfAborted();
       panel.inputForAgent(tab.page);
@@ -103,12 +114,10 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
       } else {
         acting(filled(text));
         if (takes === "value") await element.inPage(inThePage.setValue, text);
-        else if (takes === "content" && (await element.inPage(inThePage.pasteLines, text))) {
-          // Block editors lay the lines out a moment later.
-          await pauseInFrame(tab, node.sessionId, REACTION);
+        else if (takes !== "content" || !(await tookPaste())) {
+          // It goes to the focused element, in whichever frame that is.
+          await tab.send("Input.insertText", { text });
         }
-        // It goes to the focused element, in whichever frame that is.
-        else await tab.send("Input.insertText", { text });
       }
       if (takes === "content") await element.inPage(inThePage.moveCaretToEnd);
       return `${filled(typed)}${butHolds(typed, await element.inPage(inThePage.heldText))}`;

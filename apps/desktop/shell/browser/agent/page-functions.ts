@@ -197,13 +197,20 @@ export function readyToFill(this: PageNode, text: string): Readiness {
  */
 export function pasteLines(this: PageNode, text: string): boolean {
   const paragraphs = "p, div, li, pre, blockquote, h1, h2, h3, h4, h5, h6";
+  // New blocks would land outside these. Some editors draw a table's cell as a <div>.
+  const inBlock = "li, td, th, [contenteditable][class*=cell], h1, h2, h3, h4, h5, h6";
   const hasLines = text.includes("\n") && !this.matches("[aria-multiline=false]");
-  if (!hasLines || this.querySelector(paragraphs)) return false;
+  if (!hasLines || this.querySelector(paragraphs) || this.closest(inBlock)) return false;
   this.ownerDocument.execCommand("delete");
   const clipboardData = new window.DataTransfer();
   clipboardData.setData("text/plain", text);
   const options = { clipboardData, bubbles: true, cancelable: true, composed: true };
   return !this.dispatchEvent(new window.ClipboardEvent("paste", options));
+}
+
+/** More than before once a block editor has made blocks, beside which the old one may stay empty. */
+export function countEditable(this: PageNode): number {
+  return [...this.getRootNode().querySelectorAll("[contenteditable]")].length;
 }
 
 export function hasFocus(this: PageNode): boolean {
