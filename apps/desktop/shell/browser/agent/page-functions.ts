@@ -197,11 +197,20 @@ export function readyToFill(this: PageNode, text: string): Readiness {
  */
 export function pasteLines(this: PageNode, text: string): boolean {
   const paragraphs = "p, div, li, pre, blockquote, h1, h2, h3, h4, h5, h6";
-  // New blocks would land outside these. Some editors draw a table's cell as a <div>.
-  const inBlock = "li, td, th, [contenteditable][class*=cell], h1, h2, h3, h4, h5, h6";
   const hasLines = text.includes("\n") && !this.matches("[aria-multiline=false]");
-  if (!hasLines || this.querySelector(paragraphs) || this.closest(inBlock)) return false;
-  this.ownerDocument.execCommand("delete");
+  if (!hasLines || this.querySelector(paragraphs)) return false;
+  const { ownerDocument } = this;
+  // New blocks would land outside these, unless the field says that it takes several lines. Some editors draw a
+  // table's cell as a <div>.
+  const inBlock = "li, td, th, [contenteditable][class*=cell], h1, h2, h3, h4, h5, h6";
+  if (this.closest(inBlock) && !this.matches("[aria-multiline=true]")) {
+    for (const [at, line] of text.split(/\r?\n/).entries()) {
+      if (at > 0) ownerDocument.execCommand("insertLineBreak");
+      ownerDocument.execCommand("insertText", false, line);
+    }
+    return true;
+  }
+  ownerDocument.execCommand("delete");
   const clipboardData = new window.DataTransfer();
   clipboardData.setData("text/plain", text);
   const options = { clipboardData, bubbles: true, cancelable: true, composed: true };

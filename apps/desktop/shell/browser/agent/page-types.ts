@@ -71,7 +71,8 @@ export type PageDocument = {
     filter: (node: PageNode) => number,
   ): { nextNode(): PageNode | null };
   getSelection(): { selectAllChildren(node: PageNode): void } | null;
-  execCommand(name: "delete"): void;
+  execCommand(name: "delete" | "insertLineBreak"): void;
+  execCommand(name: "insertText", showUi: false, text: string): void;
   dispatchEvent(event: Event): void;
 };
 
