@@ -100,7 +100,7 @@ test("attachments are named and never read, and a long body is cut", () => {
 });
 
 test("HTML shows what a mail program would", () => {
-  const html = `<HEAD><title>no</title></head ><!-- <p>9</p> --><!--[if !mso]><!--><header>Hi</header> <BR/>1 < 2&nbsp;&sect;&#x1F600;&foo;&amp;lt;</p></div></li><td><s>2</s></td><td>50<sup>99</sup></td></tr><TR><TD>A<TD><b>5</b><TD>6<TR><TD>B<li><strong>end<script>rest`;
+  const html = `<HEAD><title>no</title><style>no</style type="text/css"></head ><!-- <p>9</p> --><!--[if !mso]><!--><header>Hi</header> <BR/>1 < 2&nbsp;&sect;&#x1F600;&foo;&amp;lt;</p></div></li><td><s>2</s></td><td>50<sup>99</sup></td></tr><TR><TD>A<TD><b>5</b><TD>6<TR><TD>B<li><strong>end<script>rest`;
   assert.equal(tidy(htmlText(html)), "Hi\n1 < 2 §😀&foo;&lt;\n\n~~2~~\t50^99\nA\t5\t6\nB\nend");
 });
 

@@ -14,7 +14,7 @@ const STRUCK = /<\/?(?:s|del|strike)\b[^<>]*>/gi;
  * empty one may end with its own tag.
  */
 const NEVER_SHOWN =
-  /<!--(?:-?>|.*?(?:--!?>|$))|<(title|style|script|xml)\b(?![^<>]*\/>).*?(?:<\/\1\s*>|$)/gis;
+  /<!--(?:-?>|.*?(?:--!?>|$))|<(title|style|script|xml)\b(?![^<>]*\/>).*?(?:<\/\1\b[^<>]*>|$)/gis;
 /** What begins after a text ends it: some mails have a first line without tags, and older ones leave end tags out. */
 const UNENDED =
   /(?<=[^\s>]|<\/(?:a|b|em|font|i|ol|small|span|strong|u|ul)>)<(t[dh]|tr|li|d[dt]|p|div|h[1-6]|table|blockquote)\b[^<>]*>/gi;
