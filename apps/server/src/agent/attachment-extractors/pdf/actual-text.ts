@@ -8,8 +8,8 @@ import { libraryFile } from "./library-files.ts";
 export const NO_CHARACTER = /[\0-\x08\x0e-\x1f\x7f-\x9f]/g;
 
 type Items = Awaited<ReturnType<PDFPageProxy["getTextContent"]>>["items"];
-/** With the place on the page where its glyph begins. */
-type Character = { str: string; x: number; y: number };
+/** With the place on the page where its glyph begins, and the text object that draws it. */
+type Character = { str: string; x: number; y: number; object: number };
 
 /** In points. The libraries round differently. */
 const NEAR = 0.1;
@@ -48,13 +48,12 @@ function textAt([, , , , x, y]: number[], lines: Map<number, Character[]>, known
   const near = new Set([Math.round(y! - NEAR), Math.round(y! + NEAR)]);
   const found = [...near]
     .flatMap((line) => lines.get(line) ?? [])
-    .filter((one) => Math.abs(one.x - x!) < NEAR && Math.abs(one.y - y!) < NEAR)
-    .map(({ str }) => str)
-    .join("");
-  // Each blank that the library adds has the place of the character before it.
-  const text = found.trim() || found;
+    .filter((one) => one.str && Math.abs(one.x - x!) < NEAR && Math.abs(one.y - y!) < NEAR);
+  // Browsers may draw a text twice at one place, to make it bold.
+  const drawn = Map.groupBy(found, ({ object }) => object).values();
+  const [text = "", other] = new Set(drawn.map((one) => one.map(({ str }) => str).join("")));
   // An ActualText is whole at the place of its first glyph. Without one, each glyph has its own place.
-  return text.length < known.length ? known : text;
+  return other !== undefined || text.length < known.length ? known : text;
 }
 
 async function openDocument(bytes: Uint8Array) {
@@ -76,6 +75,8 @@ async function openDocument(bytes: Uint8Array) {
     const page = library.FPDF_LoadPage(document, pageNumber - 1);
     const text = library.FPDFText_LoadPage(page);
     const characterAt = (at: number) => {
+      // The library adds blanks between words, at the place of a character beside them.
+      if (direct.FPDFText_IsGenerated(text, at)) return "";
       // For these two, the library's code is not the character's.
       if (direct.FPDFText_IsHyphen(text, at)) return "-";
       if (direct.FPDFText_HasUnicodeMapError(text, at)) return "\0";
@@ -84,7 +85,7 @@ async function openDocument(bytes: Uint8Array) {
     const characters = Array.from({ length: library.FPDFText_CountChars(text) }, (_, at) => {
       direct.FPDFText_GetCharOrigin(text, at, atX, atY);
       const [x, y] = [atX, atY].map((place) => pdfium.getValue(place, "double"));
-      return { str: characterAt(at), x, y };
+      return { str: characterAt(at), x, y, object: direct.FPDFText_GetTextObject(text, at) };
     });
     library.FPDFText_ClosePage(text);
     library.FPDF_ClosePage(page);

@@ -44,16 +44,16 @@ export async function readPageText(page: PDFPageProxy, actualText: ActualText): 
   const annotations: Annotation[] = await page.getAnnotations();
   page.cleanup();
   const lines: Piece[][] = [[]];
-  const printed = new Map<string, Piece>();
+  const printed = new Map<string, Piece[]>();
   for (const item of items) {
     if (!("str" in item)) continue;
     const { width, height, transform } = item;
     const written = SPACED_WORD.test(item.str) ? item.str.replaceAll(" ", "") : item.str;
     const str = tickOf(item, styles[item.fontName]?.ascent) ?? written;
     const piece = { str, ...placeAlongLine(transform), width, height };
-    const same = printed.get(str);
-    printed.set(str, piece);
-    if (!same || !isReprint(same, piece)) addPiece(lines.at(-1)!, piece);
+    const same = printed.get(str) ?? [];
+    printed.set(str, [...same.slice(1 - MAX_COMPARED), piece]);
+    if (!same.some((one) => isReprint(one, piece))) addPiece(lines.at(-1)!, piece);
     if (item.hasEOL) lines.push([]);
   }
   const pieces = lines.flatMap(piecesOfLine);
@@ -122,6 +122,9 @@ function tickOf({ str, width, height }: Omit<Piece, "x" | "y">, ascent?: number)
   const known = Number.isNaN(ascent) ? TICKS.get(str) : undefined;
   return known && Math.abs(width / height - known.width) < 0.001 ? known.tick : undefined;
 }
+
+/** Of the equal pieces before one. With all of them, a page of 40,000 would take longer than any file may. */
+const MAX_COMPARED = 100;
 
 /** Some programs print a text twice, a little apart, to make it bold. */
 const isReprint = (one: Piece, { x, y, height }: Piece): boolean =>

@@ -42,6 +42,11 @@ for (const [what, content, text] of [
     `${asActualText("1,2")}.50 or 3.${inJapanese("\0\0")}`,
     "1,2.50 or 3.\ufffd\ufffd",
   ],
+  [
+    "an amount that a browser drew twice to make it bold stands there once, also when only ActualTexts tell its digits",
+    `${asActualText("8").repeat(2)}.50) Tj 1 Tr 0 0 Td (${asActualText("8").repeat(2)}.50`,
+    "88.50",
+  ],
   ["a spaced heading is made of words", ") Tj 3 Tc (Annual report) Tj 0 Tc (", "Annual report"],
   [
     "a tick is no number, and a wide number no tick",
