@@ -370,7 +370,8 @@ describe("the agent's verbs", () => {
     await agent.visit(
       site.page(`${["one", "two", "three", "chat"].map(field).join("")}
         <blockquote>${field("quote")}${field("by")}</blockquote><h1>${field("title")}${field("date")}</h1>
-        <div onpaste="event.target.textContent = 'joined'; return false">${field("note")}</div><script>
+        <div onpaste="event.target.textContent = 'joined'; return false">${field("note")}</div>
+        <div onpaste="event.target.innerText = 'Tidy\\nb'; return false">${field("tidy")}</div><script>
         document.onpaste = (event) => {
           const field = event.target;
           if (field.innerText.trim() || !field.nextElementSibling?.matches("section")) return;
@@ -385,11 +386,11 @@ describe("the agent's verbs", () => {
     for (const block of ["two", "chat", "title", "note"]) {
       assert.match(await agent.fill(`"${block}"`, `${block} a\nb`), /^Filled \[\d+\] "Block"$/);
     }
-    await agent.fill('"quote"', "quote a\nb");
+    for (const block of ["quote", "tidy"]) await agent.fill(`"${block}"`, `${block} a\nb`);
     const held = (await agent.text("snapshot")).match(/(?<=value=").*(?=")/g);
     assert.equal(
       held?.join("|"),
-      String.raw`one|two a|b|three|chat a\nb|quote a|b|\n|by|title a\nb|date|note a\nb`,
+      String.raw`one|two a|b|three|chat a\nb|quote a|b|\n|by|title a\nb|date|note a\nb|Tidy\nb`,
     );
   });
 

@@ -34,6 +34,9 @@ const butHolds = (given: string, held: string | null) =>
     ? ""
     : `, but it now holds "${pageWords(held)}".`;
 
+/** Without the empty ones. Their number stays when an editor tidies a pasted text, such as its quotation marks. */
+const linesIn = (text: string) => text.match(/\S.*/g)?.length ?? 0;
+
 export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTabs) {
   /** Looked up at once: by the time of its turn, a parallel snapshot may have given out new uids. */
   function targetOf(call: Call) {
@@ -90,7 +93,8 @@ export function createInputVerbs(panel: BrowserPanel, { pageForInput }: DrivenTa
         if (!(await element.inPage(inThePage.pasteLines, text))) return false;
         // Block editors lay the lines out a moment later.
         await pauseInFrame(tab, node.sessionId, REACTION);
-        if (!butHolds(text, await element.inPage(inThePage.heldText))) return true;
+        const held = (await element.inPage(inThePage.heldText)) ?? text;
+        if (linesIn(held) >= linesIn(text)) return true;
         if ((await element.inPage(inThePage.countEditable)) > editable) return true;
         await makeReady();
         return false;
