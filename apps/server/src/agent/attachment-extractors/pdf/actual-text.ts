@@ -49,7 +49,7 @@ function textAt([, , , , x, y]: number[], lines: Map<number, Character[]>, known
   const found = [...near]
     .flatMap((line) => lines.get(line) ?? [])
     .filter((one) => one.str && Math.abs(one.x - x!) < NEAR && Math.abs(one.y - y!) < NEAR);
-  // Browsers may draw a text twice at one place, to make it bold.
+  // Browsers may draw a text twice at one place, to make it bold. Of two different texts, none is known to be the item's.
   const drawn = Map.groupBy(found, ({ object }) => object).values();
   const [text = "", other] = new Set(drawn.map((one) => one.map(({ str }) => str).join("")));
   // An ActualText is whole at the place of its first glyph. Without one, each glyph has its own place.
