@@ -123,9 +123,9 @@ Bye`,
     assert.deepEqual(await copy(kind, bytes, directory, "second"), made);
     const written = await readFile(made.path, "utf8");
     const [description, ...rest] = text.split("\n");
-    const expected = [`Text copy of "my 'first'", ${description}`, "Reader: 16", ...rest, ""];
+    const expected = [`Text copy of "my 'first'", ${description}`, "Reader: 17", ...rest, ""];
     assert.deepEqual(written.split("\n"), expected);
-    await writeFile(made.path, written.replace("\nReader: 16", ""));
+    await writeFile(made.path, written.replace("\nReader: 17", ""));
     assert.deepEqual(await copy(kind, bytes, directory, 'my "first"'), made);
     assert.equal(await readFile(made.path, "utf8"), written);
     assert.match((await readdir(directory)).join(), /^[\da-f]{64}\.txt$/);

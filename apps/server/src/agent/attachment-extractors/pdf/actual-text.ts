@@ -48,7 +48,10 @@ function textAt([, , , , x, y]: number[], lines: Map<number, Character[]>, known
   const near = new Set([Math.round(y! - NEAR), Math.round(y! + NEAR)]);
   const found = [...near]
     .flatMap((line) => lines.get(line) ?? [])
-    .filter((one) => one.str && Math.abs(one.x - x!) < NEAR && Math.abs(one.y - y!) < NEAR);
+    // Beside Arabic and Hebrew, the library doesn't report its added blanks, but no object draws them.
+    .filter(
+      (one) => one.str && one.object && Math.abs(one.x - x!) < NEAR && Math.abs(one.y - y!) < NEAR,
+    );
   // Browsers may draw a text twice at one place, to make it bold. Of two different texts, none is known to be the item's.
   const drawn = Map.groupBy(found, ({ object }) => object).values();
   const [text = "", other] = new Set(drawn.map((one) => one.map(({ str }) => str).join("")));

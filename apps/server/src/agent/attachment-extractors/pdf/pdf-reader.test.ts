@@ -47,6 +47,11 @@ for (const [what, content, text] of [
     `${asActualText("8").repeat(2)}.50) Tj 1 Tr 0 0 Td (${asActualText("8").repeat(2)}.50`,
     "88.50",
   ],
+  [
+    "an amount beside Hebrew has all its digits, also when only an ActualText tells them",
+    `${asActualText("8.50")}) Tj 60 0 Td /F3 10 Tf (CBA) Tj /F1 10 Tf (`,
+    "אבג 8.50",
+  ],
   ["a spaced heading is made of words", ") Tj 3 Tc (Annual report) Tj 0 Tc (", "Annual report"],
   [
     "a tick is no number, and a wide number no tick",

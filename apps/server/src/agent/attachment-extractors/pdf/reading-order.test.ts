@@ -12,6 +12,7 @@ for (const [what, pieces, read] of [
   ],
   ["the cells of a table", "כהן| |דוד|< |<120|< |<9 May", "דוד כהן 120 9 May"],
   ["names of several pieces", "נסע| |New| |York| |אל| |אתמול", "אתמול אל New York נסע"],
+  ["an amount of several pieces", "١|٬|٢٣٤|٫|٥٦| |المجموع", "المجموع ١٬٢٣٤٫٥٦"],
 ] as const) {
   test(`Arabic and Hebrew are given as they are read: ${what}`, () => {
     let x = 0;
