@@ -13,7 +13,6 @@ import { setBrivaneAccessTokenProvider } from "../core/desktop-slots/access-toke
 import { startRecordingEngine } from "../core/engine-client/testing/recording-engine.ts";
 import { closeRuntimeDatabasesUnder } from "../core/state/runtime-database.ts";
 import { runServer } from "../testing/running-server.ts";
-import { until } from "../testing/until.ts";
 
 test("commands of an older form are mended by the first request, and the engine hears of it", async (t) => {
   const reloaded = Promise.withResolvers<void>();
@@ -123,21 +122,22 @@ test("Stop also ends a message whose attachment is still coming in", async (t) =
   const { baseUrl, asked } = await startRecordingEngine(t, {});
   const { address, config, ask } = await runServer(t, { options: { opencodeBaseUrl: baseUrl } });
   const chat = `/workspace/${config.workspaces[0]?.id}/opencode/session/ses_1`;
+  const waits = Promise.withResolvers<void>();
+  config.managedEngineState = () => {
+    waits.resolve();
+    return "running";
+  };
   const message = requestTo(`${address}${chat}/prompt_async`, {
     method: "POST",
-    headers: { authorization: `Bearer ${config.token}`, expect: "100-continue" },
+    headers: { authorization: `Bearer ${config.token}` },
   });
-  const answer = once(message, "response").then(([response]): IncomingMessage => response);
-  const begun = once(message, "continue"); // the server has its beginning
+  const answered = once(message, "response") as Promise<[IncomingMessage]>;
   message.write('{"parts":[');
-  await begun;
-  // It takes a moment to find the message's project, and until then has nothing to stop.
-  await until(async () => {
-    await ask(`POST ${chat}/abort`);
-    return firstOf(answer, { ms: 0 });
-  });
+  await waits.promise;
+  await ask(`POST ${chat}/abort`);
   message.end("]}");
-  assert.partialDeepStrictEqual(await json(await answer), { code: "message_stopped" });
+  const [answer] = await answered;
+  assert.partialDeepStrictEqual(await json(answer), { code: "message_stopped" });
   assert.ok(!asked.some((one) => one.request.endsWith("prompt_async")));
 });
 
