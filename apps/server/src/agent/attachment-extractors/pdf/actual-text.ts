@@ -48,10 +48,7 @@ function textAt([, , , , x, y]: number[], lines: Map<number, Character[]>, known
   const near = new Set([Math.round(y! - NEAR), Math.round(y! + NEAR)]);
   const found = [...near]
     .flatMap((line) => lines.get(line) ?? [])
-    // Beside Arabic and Hebrew, the library doesn't report its added blanks, but no object draws them.
-    .filter(
-      (one) => one.str && one.object && Math.abs(one.x - x!) < NEAR && Math.abs(one.y - y!) < NEAR,
-    );
+    .filter((one) => one.str && Math.abs(one.x - x!) < NEAR && Math.abs(one.y - y!) < NEAR);
   // Browsers may draw a text twice at one place, to make it bold. Of two different texts, none is known to be the item's.
   const drawn = Map.groupBy(found, ({ object }) => object).values();
   const [text = "", other] = new Set(drawn.map((one) => one.map(({ str }) => str).join("")));
@@ -77,9 +74,10 @@ async function openDocument(bytes: Uint8Array) {
   return (pageNumber: number): Character[] => {
     const page = library.FPDF_LoadPage(document, pageNumber - 1);
     const text = library.FPDFText_LoadPage(page);
-    const characterAt = (at: number) => {
-      // The library adds blanks between words, at the place of a character beside them.
-      if (direct.FPDFText_IsGenerated(text, at)) return "";
+    const characterAt = (at: number, object: number) => {
+      // The library adds blanks between words, at the place of a character beside them. It doesn't report
+      // those beside Arabic and Hebrew, but no object draws them.
+      if (direct.FPDFText_IsGenerated(text, at) || !object) return "";
       // For these two, the library's code is not the character's.
       if (direct.FPDFText_IsHyphen(text, at)) return "-";
       if (direct.FPDFText_HasUnicodeMapError(text, at)) return "\0";
@@ -88,7 +86,8 @@ async function openDocument(bytes: Uint8Array) {
     const characters = Array.from({ length: library.FPDFText_CountChars(text) }, (_, at) => {
       direct.FPDFText_GetCharOrigin(text, at, atX, atY);
       const [x, y] = [atX, atY].map((place) => pdfium.getValue(place, "double"));
-      return { str: characterAt(at), x, y, object: direct.FPDFText_GetTextObject(text, at) };
+      const object = direct.FPDFText_GetTextObject(text, at);
+      return { str: characterAt(at, object), x, y, object };
     });
     library.FPDFText_ClosePage(text);
     library.FPDF_ClosePage(page);

@@ -2,9 +2,8 @@
 // other programs write them as they are read.
 type Placed = { str: string; x: number };
 
-const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}]/u;
 /** Without the decimal and the thousands separator of Arabic numbers, which may be pieces of their own. */
-const RIGHT_TO_LEFT_WORD = /[[\p{Script=Arabic}\p{Script=Hebrew}]--[\u066b\u066c]]/v;
+const RIGHT_TO_LEFT = /[[\p{Script=Arabic}\p{Script=Hebrew}]--[\u066b\u066c]]/v;
 const LEFT_TO_RIGHT = /[^\P{L}\p{Script=Arabic}\p{Script=Hebrew}]/u;
 const LEFT_TO_RIGHT_OR_NUMBER = /[^\P{L}\p{Script=Arabic}\p{Script=Hebrew}]|\p{Nd}/u;
 
@@ -15,7 +14,7 @@ export function inReadingOrder<Piece extends Placed>(line: Piece[]): Piece[] {
   const order =
     rightToLeft < lengthOf(line, LEFT_TO_RIGHT)
       ? (part: Piece[]) => reverseRuns(part, RIGHT_TO_LEFT, LEFT_TO_RIGHT)
-      : (part: Piece[]) => reverseRuns(part.reverse(), LEFT_TO_RIGHT_OR_NUMBER, RIGHT_TO_LEFT_WORD);
+      : (part: Piece[]) => reverseRuns(part.reverse(), LEFT_TO_RIGHT_OR_NUMBER, RIGHT_TO_LEFT);
   const parts: Piece[][] = [];
   let last = Number.POSITIVE_INFINITY;
   for (const piece of line) {
